@@ -1,0 +1,58 @@
+# The house is built from rooms: one folder, one object library. Objects are linked whole, because
+# flags, exports and modules register themselves from static objects that nothing refers to.
+
+# zub_room(<name> [LIBRARIES ...]): the sources below the current folder.
+function(zub_room name)
+  cmake_parse_arguments(ROOM "" "" "LIBRARIES;EXCLUDE" ${ARGN})
+  file(GLOB_RECURSE sources CONFIGURE_DEPENDS ${CMAKE_CURRENT_SOURCE_DIR}/*.cpp)
+  if(ROOM_EXCLUDE)
+    list(FILTER sources EXCLUDE REGEX ${ROOM_EXCLUDE})
+  endif()
+  if(NOT sources)
+    return()
+  endif()
+  add_library(${name} OBJECT ${sources})
+  target_include_directories(${name} PRIVATE ${CMAKE_CURRENT_SOURCE_DIR})
+  target_link_libraries(${name} PUBLIC ${ROOM_LIBRARIES})
+  if(name MATCHES "^platform")
+    target_link_libraries(${name} PUBLIC platform_headers Threads::Threads)
+  else()
+    target_link_libraries(${name} PUBLIC zub_headers)
+  endif()
+endfunction()
+
+# zub_link(<target> <room> ...): links the rooms that exist, whole.
+function(zub_link target)
+  foreach(room ${ARGN})
+    if(TARGET ${room})
+      target_link_libraries(${target} PRIVATE ${room})
+    endif()
+  endforeach()
+endfunction()
+
+# zub_test(<area> ROOMS ... [LIBRARIES ...] [LABELS ...]): one binary for the area's folder; every
+# test case runs in a process and a temporary folder of its own.
+function(zub_test area)
+  cmake_parse_arguments(TEST "" "TIMEOUT" "ROOMS;LIBRARIES;LABELS" ${ARGN})
+  file(GLOB_RECURSE sources CONFIGURE_DEPENDS ${CMAKE_CURRENT_SOURCE_DIR}/${area}/*.cpp)
+  if(NOT sources)
+    return()
+  endif()
+  if(NOT TEST_TIMEOUT)
+    set(TEST_TIMEOUT 60)
+  endif()
+  set(target test_${area})
+  add_executable(${target} ${sources})
+  target_link_libraries(${target} PRIVATE test_support ${TEST_LIBRARIES})
+  zub_link(${target} ${TEST_ROOMS})
+  gtest_discover_tests(${target}
+    TEST_PREFIX "${area}/"
+    DISCOVERY_TIMEOUT 60
+    PROPERTIES TIMEOUT ${TEST_TIMEOUT} LABELS "${area};${TEST_LABELS}")
+endfunction()
+
+# The rooms that the emulated console is made of, for tests and programs that need all of it.
+set(ZUB_CORE_ROOMS platform_kernel zub_core)
+set(ZUB_RUNTIME_ROOMS ${ZUB_CORE_ROOMS} zub_system zub_filesystem zub_kernel)
+set(ZUB_ALL_ROOMS ${ZUB_RUNTIME_ROOMS} platform_window platform_graphics zub_graphics zub_ui
+    zub_audio zub_input)

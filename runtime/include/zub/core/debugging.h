@@ -1,0 +1,12 @@
+#pragma once
+
+namespace zub::debugging {
+
+bool IsDebuggerAttached();
+
+// Stops in the debugger; without one it returns at once.
+void Break();
+
+void DebugPrint(const char* text);
+
+}  // namespace zub::debugging

@@ -1,0 +1,165 @@
+// Page-granular allocators over the fixed ranges of the guest address space.
+//
+// A heap keeps one word for every guest page and asks the host to commit and protect; it never
+// copies or clears data. The three views of physical memory allocate in the physical heap first and
+// pin the same pages in their own tables, and they keep the bits of the write watches.
+#pragma once
+
+#include <cstdint>
+#include <mutex>
+#include <vector>
+
+#include "zub/core/byte_stream.h"
+#include "zub/core/global_mutex.h"
+#include "zub/core/host_memory.h"
+
+namespace zub::memory {
+
+class Memory;
+
+enum class HeapType : uint8_t { kVirtual, kImage, kPhysical };
+
+enum MemoryProtect : uint32_t {
+  kMemoryProtectNone = 0,
+  kMemoryProtectRead = 1,
+  kMemoryProtectWrite = 2,
+  kMemoryProtectNoCache = 4,
+  kMemoryProtectWriteCombine = 8,
+  kMemoryProtectReadWrite = kMemoryProtectRead | kMemoryProtectWrite,
+};
+
+enum MemoryAllocationType : uint32_t {
+  kMemoryAllocationReserve = 1,
+  kMemoryAllocationCommit = 2,
+  kMemoryAllocationReserveCommit = 3,
+};
+
+PageAccess ToPageAccess(uint32_t protect);
+uint32_t FromPageAccess(PageAccess access);
+
+// One guest page. Snapshots hold these words as they are.
+union PageEntry {
+  uint64_t word;
+  struct {
+    uint64_t base_page : 20;  // first page of the region
+    uint64_t spare0 : 12;
+    uint64_t region_page_count : 20;
+    uint64_t allocation_protect : 4;
+    uint64_t current_protect : 4;
+    uint64_t reserved : 1;
+    uint64_t committed : 1;
+    uint64_t spare1 : 2;
+  };
+  bool used() const { return reserved || committed; }
+};
+static_assert(sizeof(PageEntry) == 8);
+
+struct HeapRegionInfo {
+  uint32_t base_address;
+  uint32_t allocation_base;
+  uint32_t allocation_protect;
+  uint32_t allocation_size;
+  uint32_t region_size;
+  uint32_t state;  // MemoryAllocationType bits, 0 for a free page
+  uint32_t protect;
+};
+
+class BaseHeap {
+ public:
+  virtual ~BaseHeap() = default;
+
+  // Results are written as 0 first. An alignment of 0 means the page size.
+  virtual void FreeAllRegions();
+  virtual bool Alloc(uint32_t size, uint32_t alignment, uint32_t allocation_type, uint32_t protect,
+                     bool top_down, uint32_t* out_address);
+  virtual bool AllocFixed(uint32_t address, uint32_t size, uint32_t alignment,
+                          uint32_t allocation_type, uint32_t protect);
+  virtual bool AllocRange(uint32_t low_address, uint32_t high_address, uint32_t size,
+                          uint32_t alignment, uint32_t allocation_type, uint32_t protect,
+                          bool top_down, uint32_t* out_address);
+  virtual bool AllocForKernel(uint32_t size, uint32_t alignment, uint32_t allocation_type,
+                              uint32_t protect, bool top_down, uint32_t* out_address);
+  virtual bool Decommit(uint32_t address, uint32_t size);
+  virtual bool Release(uint32_t address, uint32_t* out_region_size = nullptr);
+  virtual bool Protect(uint32_t address, uint32_t size, uint32_t protect,
+                       uint32_t* out_old_protect = nullptr);
+
+  bool QueryProtect(uint32_t address, uint32_t* out_protect);
+  bool QueryRegionInfo(uint32_t address, HeapRegionInfo* out_info);
+  bool QuerySize(uint32_t address, uint32_t* out_size);
+  bool QueryBaseAndSize(uint32_t* in_out_address, uint32_t* out_size);
+  PageAccess QueryRangeAccess(uint32_t first_address, uint32_t last_address);
+
+  uint32_t CountUnreservedPages();
+  uint32_t PageCount() const { return static_cast<uint32_t>(page_table_.size()); }
+  uint32_t unreserved_page_count() const { return unreserved_page_count_; }
+  void ClearPageTable();
+  uint32_t PhysicalAddressOf(uint32_t address) const;
+
+  void DumpMap();
+  bool Save(stream::ByteStream* stream);
+  bool Restore(stream::ByteStream* stream);
+
+  HeapType heap_type() const { return heap_type_; }
+  uint32_t heap_base() const { return heap_base_; }
+  uint32_t heap_size() const { return heap_size_; }
+  uint32_t page_size() const { return page_size_; }
+  uint32_t host_address_offset() const { return host_address_offset_; }
+  uint8_t* HostAddressOf(uint32_t address) const {
+    return membase_ + address + host_address_offset_;
+  }
+
+ protected:
+  BaseHeap() = default;
+  void Initialize(Memory* memory, uint8_t* membase, HeapType heap_type, uint32_t heap_base,
+                  uint32_t heap_size, uint32_t page_size, uint32_t host_address_offset);
+
+  Memory* memory_ = nullptr;
+  uint8_t* membase_ = nullptr;
+  HeapType heap_type_ = HeapType::kVirtual;
+  uint32_t heap_base_ = 0;
+  uint32_t heap_size_ = 0;
+  uint32_t page_size_ = 0;
+  uint32_t page_size_shift_ = 0;
+  uint32_t host_address_offset_ = 0;
+  uint32_t unreserved_page_count_ = 0;
+  std::recursive_mutex heap_mutex_;
+  std::vector<PageEntry> page_table_;
+};
+
+class VirtualHeap : public BaseHeap {
+ public:
+  using BaseHeap::Initialize;
+};
+
+class PhysicalHeap : public BaseHeap {
+ public:
+  void Initialize(Memory* memory, uint8_t* membase, HeapType heap_type, uint32_t heap_base,
+                  uint32_t heap_size, uint32_t page_size, VirtualHeap* parent);
+
+  bool Alloc(uint32_t size, uint32_t alignment, uint32_t allocation_type, uint32_t protect,
+             bool top_down, uint32_t* out_address) override;
+  bool AllocFixed(uint32_t address, uint32_t size, uint32_t alignment, uint32_t allocation_type,
+                  uint32_t protect) override;
+  bool AllocRange(uint32_t low_address, uint32_t high_address, uint32_t size, uint32_t alignment,
+                  uint32_t allocation_type, uint32_t protect, bool top_down,
+                  uint32_t* out_address) override;
+  bool AllocForKernel(uint32_t size, uint32_t alignment, uint32_t allocation_type, uint32_t protect,
+                      bool top_down, uint32_t* out_address) override;
+  bool Decommit(uint32_t address, uint32_t size) override;
+  bool Release(uint32_t address, uint32_t* out_region_size = nullptr) override;
+  bool Protect(uint32_t address, uint32_t size, uint32_t protect,
+               uint32_t* out_old_protect = nullptr) override;
+
+  void WatchRange(uint32_t physical_address, uint32_t length, bool write_watch, bool no_access);
+  bool InvalidateWatchedRange(GlobalLock lock, uint32_t address, uint32_t length, bool is_write,
+                              bool exact, bool unprotect);
+
+ private:
+  VirtualHeap* parent_heap_ = nullptr;
+  uint32_t system_page_size_ = 0;
+  uint32_t system_page_count_ = 0;
+  std::vector<uint64_t> watch_bits_;  // one for each host page of the view, guarded by GlobalMutex
+};
+
+}  // namespace zub::memory

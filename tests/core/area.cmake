@@ -1,0 +1,1 @@
+zub_test(core ROOMS ${ZUB_CORE_ROOMS})

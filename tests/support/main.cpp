@@ -1,0 +1,24 @@
+// Runs each test process in a temporary folder of its own, which goes when the process ends well.
+
+#include <gtest/gtest.h>
+
+#include <cstdlib>
+#include <filesystem>
+#include <string>
+
+int main(int argc, char** argv) {
+  testing::InitGoogleTest(&argc, argv);
+  if (testing::GTEST_FLAG(list_tests)) return RUN_ALL_TESTS();
+
+  std::string folder = (std::filesystem::temp_directory_path() / "zub_test_XXXXXX").string();
+  if (!mkdtemp(folder.data())) {
+    perror("mkdtemp");
+    return 1;
+  }
+  std::filesystem::current_path(folder);
+  const int result = RUN_ALL_TESTS();
+  std::filesystem::current_path("/");
+  std::error_code ignored;
+  std::filesystem::remove_all(folder, ignored);
+  return result;
+}
