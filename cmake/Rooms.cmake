@@ -30,6 +30,9 @@ function(zub_link target)
   endforeach()
 endfunction()
 
+# What the thread sanitizer's build needs: the tests with the label "threads".
+add_custom_target(thread_tests)
+
 # zub_test(<area> ROOMS ... [LIBRARIES ...] [LABELS ...]): one binary for the area's folder; every
 # test case runs in a process and a temporary folder of its own.
 function(zub_test area)
@@ -45,6 +48,9 @@ function(zub_test area)
   add_executable(${target} ${sources})
   target_link_libraries(${target} PRIVATE test_support ${TEST_LIBRARIES})
   zub_link(${target} ${TEST_ROOMS})
+  if("threads" IN_LIST TEST_LABELS)
+    add_dependencies(thread_tests ${target})
+  endif()
   gtest_discover_tests(${target}
     TEST_PREFIX "${area}/"
     DISCOVERY_TIMEOUT 60
