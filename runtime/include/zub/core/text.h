@@ -40,6 +40,8 @@ char32_t LowerAsciiCodePoint(char32_t code_point);
 bool CodePointsEqualIgnoringAsciiCase(char32_t left, char32_t right);
 size_t CountCodePoints(std::string_view text);
 std::pair<CodePointIterator, CodePointIterator> MakeCodePointRange(std::string_view text);
+std::pair<CodePointIterator, CodePointIterator> MakeCodePointRange(const char* begin,
+                                                                   const char* end);
 size_t ByteDistance(const CodePointIterator& from, const CodePointIterator& to);
 
 std::string ToLowerAscii(std::string_view text);
