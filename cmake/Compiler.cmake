@@ -20,6 +20,9 @@ add_compile_options(-Wall -Wextra -Werror)
 # written, and SSSE3 is the oldest processor that the byte-swapping copies are made for.
 add_compile_options(-march=x86-64-v2 -fno-strict-aliasing -ffp-contract=off)
 
+# Stopped threads run calls in signal handlers, where the loader must not look symbols up.
+add_link_options(-Wl,-z,now)
+
 if(ZUB_SANITIZE)
   add_compile_options(-fsanitize=${ZUB_SANITIZE} -fno-omit-frame-pointer)
   add_link_options(-fsanitize=${ZUB_SANITIZE})

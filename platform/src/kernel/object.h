@@ -7,7 +7,7 @@
 #include <atomic>
 #include <utility>
 
-#include "platform/types.h"
+#include "platform/error.h"
 
 namespace platform {
 
@@ -67,8 +67,11 @@ KernelObject* ObjectFromHandle(HANDLE handle);
 
 template <class T>
 T* ObjectFromHandle(HANDLE handle) {
-  T* object = dynamic_cast<T*>(ObjectFromHandle(handle));
-  return object;
+  KernelObject* object = ObjectFromHandle(handle);
+  if (!object) return nullptr;
+  T* wanted = dynamic_cast<T*>(object);
+  if (!wanted) SetLastError(ERROR_INVALID_HANDLE);
+  return wanted;
 }
 
 }  // namespace platform
