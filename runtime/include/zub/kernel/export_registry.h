@@ -1,0 +1,36 @@
+// The host functions that answer the console libraries' exports, by name.
+//
+// It is filled by static initialisers from the export lists and only read afterwards, without a
+// lock.
+#pragma once
+
+#include <string_view>
+#include <vector>
+
+#include "zub/system/ppc_context.h"
+
+namespace zub::kernel {
+
+struct ExportRegistryEntry {
+  const char* name;  // "__imp__" and the export's name
+  RecompiledFunction handler;
+};
+
+class ExportRegistry {
+ public:
+  void Append(const ExportRegistryEntry& entry) { entries_.push_back(entry); }
+  const std::vector<ExportRegistryEntry>& entries() const { return entries_; }
+
+  // By the whole name, "__imp__" included. Null when nothing answers that export.
+  RecompiledFunction Find(std::string_view name) const;
+
+ private:
+  std::vector<ExportRegistryEntry> entries_;
+};
+
+ExportRegistry& GetExportRegistry();
+
+// Exports that are listed as implemented and have no implementation yet: they answer as stubs.
+std::vector<std::string_view> ListPendingExports();
+
+}  // namespace zub::kernel

@@ -1,0 +1,41 @@
+// A guest pointer as the implementation of an export receives it: where the guest says it points,
+// and where that is on the host.
+#pragma once
+
+#include <cstdint>
+#include <type_traits>
+
+namespace zub {
+
+template <class T>
+class MappedPtr {
+ public:
+  MappedPtr() = default;
+  MappedPtr(T* host_pointer, uint32_t guest_address)
+      : host_pointer_(host_pointer), guest_address_(guest_address) {}
+
+  // Address 0 is null, although guest memory begins at its base.
+  static MappedPtr At(uint8_t* base, uint32_t guest_address) {
+    if (!guest_address) return {};
+    const uint32_t heap_offset = guest_address >= 0xE0000000 ? 0x1000 : 0;
+    return {reinterpret_cast<T*>(base + guest_address + heap_offset), guest_address};
+  }
+
+  T* get() const { return host_pointer_; }
+  uint32_t guest_address() const { return guest_address_; }
+
+  explicit operator bool() const { return host_pointer_ != nullptr; }
+  T* operator->() const { return host_pointer_; }
+  std::add_lvalue_reference_t<T> operator*() const { return *host_pointer_; }
+
+  template <class U>
+  MappedPtr<U> as() const {
+    return {reinterpret_cast<U*>(host_pointer_), guest_address_};
+  }
+
+ private:
+  T* host_pointer_ = nullptr;
+  uint32_t guest_address_ = 0;
+};
+
+}  // namespace zub

@@ -1,0 +1,47 @@
+// One of the console's own libraries. Its functions are host functions that guest code reaches
+// through the address of a thunk, made when the guest first asks for them.
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <string>
+#include <string_view>
+#include <utility>
+
+#include "zub/system/module.h"
+
+namespace zub::runtime {
+struct ExportRecord;
+}
+
+namespace zub::system {
+
+class KernelModule : public XModule {
+ public:
+  // `path` is the guest's, such as "yv:\xam.xex".
+  KernelModule(Runtime* runtime, KernelState* kernel_state, std::string_view path);
+
+  const std::string& ModulePath() const override { return path_; }
+  const std::string& ModuleName() const override { return name_; }
+  uint32_t GetProcAddressByOrdinal(uint16_t ordinal, uint32_t caller_address) override;
+  uint32_t GetProcAddressByName(std::string_view name, uint32_t caller_address) override;
+
+  // Called under zub::GlobalMutex when the code that the thunks were made for is unloaded.
+  void ForgetThunksInRange(uint32_t begin, uint32_t end);
+
+ protected:
+  ~KernelModule() override;
+
+  Runtime* runtime() const { return runtime_; }
+
+ private:
+  uint32_t AddressOfExport(const runtime::ExportRecord& record, uint32_t caller_address);
+
+  Runtime* const runtime_;
+  const std::string path_;
+  const std::string name_;
+  // By export name and code base of the calling module, guarded by GlobalMutex.
+  std::map<std::pair<std::string_view, uint32_t>, uint32_t> thunks_;
+};
+
+}  // namespace zub::system

@@ -1,0 +1,64 @@
+// The base of kernel modules and of the guest's own modules.
+//
+// The guest holds a module by the address of its record in guest memory.
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+
+#include "zub/system/object.h"
+
+namespace zub::runtime {
+class GuestImage;
+}
+
+namespace zub::system {
+
+enum class ModuleType : uint32_t { kKernel = 0, kUser = 1 };
+
+class XModule : public XObject {
+ public:
+  static constexpr XObjectKind kKind = XObjectKind::kModule;
+
+  XModule(KernelState* kernel_state, ModuleType module_type);
+
+  ModuleType module_type() const { return module_type_; }
+  // The loaded image of a user module, else null.
+  runtime::GuestImage* image() const { return image_; }
+  // The ModuleRecord: the handle that the guest sees.
+  uint32_t record_address() const { return record_address_; }
+
+  virtual const std::string& ModulePath() const = 0;
+  // The path's last component without its extension.
+  virtual const std::string& ModuleName() const = 0;
+  // Guest addresses, 0 when there is no such export. `caller_address` lies in the caller's code.
+  virtual uint32_t GetProcAddressByOrdinal(uint16_t ordinal, uint32_t caller_address) = 0;
+  virtual uint32_t GetProcAddressByName(std::string_view name, uint32_t caller_address) = 0;
+  virtual X_STATUS FindSection(std::string_view name, uint32_t* out_address, uint32_t* out_size);
+
+  // Whether the text is the module's file name, its name or its path, in any ASCII case.
+  bool MatchesPath(std::string_view path) const;
+
+  static object_ref<XModule> FromGuestModuleHandle(KernelState* kernel_state,
+                                                   const ModuleRecord* record);
+  static uint32_t HandleOfGuestModule(const ModuleRecord* record) { return record->handle; }
+
+  void AnnounceLoad();
+  void AnnounceUnload();
+
+  bool Save(stream::ByteStream* stream) override;
+  static object_ref<XModule> Restore(KernelState* kernel_state, stream::ByteStream* stream);
+
+ protected:
+  ~XModule() override;
+
+  void SetImage(runtime::GuestImage* image) { image_ = image; }
+
+ private:
+  const ModuleType module_type_;
+  runtime::GuestImage* image_ = nullptr;
+  uint32_t record_address_ = 0;
+};
+
+}  // namespace zub::system

@@ -1,0 +1,104 @@
+// The kernel's handle table.
+//
+// A handle is 0xF8000000 plus four times its slot; the two low bits are ignored. Slot 0 is never
+// handed out, and freed slots are used again first. An entry counts how often the guest holds the
+// handle and keeps one reference to the object. Names are found without regard to the case of ASCII
+// letters.
+//
+// Entries are guarded by zub::GlobalMutex, names by a mutex of their own that is taken after it.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <string_view>
+#include <unordered_map>
+#include <vector>
+
+#include "zub/core/byte_stream.h"
+#include "zub/system/object.h"
+#include "zub/system/status.h"
+
+namespace zub::system::util {
+
+class ObjectTable {
+ public:
+  static constexpr uint32_t kHandleBase = 0xF8000000;
+  static constexpr uint32_t kCurrentProcess = 0xFFFFFFFF;
+  static constexpr uint32_t kCurrentThread = 0xFFFFFFFE;
+
+  ObjectTable();
+  ~ObjectTable();
+  ObjectTable(const ObjectTable&) = delete;
+  ObjectTable& operator=(const ObjectTable&) = delete;
+
+  X_STATUS AddHandle(XObject* object, uint32_t* out_handle = nullptr);
+  X_STATUS CloneHandle(uint32_t handle, uint32_t* out_handle);
+  X_STATUS RemoveHandle(uint32_t handle);  // whatever its count
+
+  X_STATUS AddHandleReference(uint32_t handle);
+  X_STATUS DropHandleReference(uint32_t handle);
+
+  static uint32_t ResolvePseudoHandle(uint32_t handle);
+
+  // Null when nothing is behind the handle.
+  object_ref<XObject> ObjectRefForHandle(uint32_t handle);
+  // The same, and null for an object of another kind.
+  template <class T>
+  object_ref<T> ObjectRefForHandle(uint32_t handle) {
+    return ObjectCast<T>(ObjectRefForHandle(handle));
+  }
+
+  std::vector<object_ref<XObject>> CollectAllObjects();
+  // In slot order; an object with two handles comes twice.
+  void CollectObjectsOfType(XObjectKind kind, std::vector<object_ref<XObject>>* objects);
+  template <class T>
+  std::vector<object_ref<T>> CollectObjectsOfType() {
+    std::vector<object_ref<XObject>> objects;
+    CollectObjectsOfType(T::kKind, &objects);
+    std::vector<object_ref<T>> result;
+    result.reserve(objects.size());
+    for (object_ref<XObject>& object : objects) {
+      result.push_back(ObjectCast<T>(std::move(object)));
+    }
+    return result;
+  }
+
+  void DropAllEntries();
+  void DropGuestObjects();
+
+  X_STATUS BindObjectName(std::string_view name, uint32_t handle);
+  // Adds a reference to the primary handle of the object that it finds.
+  X_STATUS FindHandleByName(std::string_view name, uint32_t* out_handle);
+  void EraseObjectName(std::string_view name);
+
+  bool SaveEntries(stream::ByteStream* stream);
+  bool RestoreEntries(stream::ByteStream* stream);
+  X_STATUS RestoreHandleEntry(uint32_t handle, XObject* object);
+
+ private:
+  struct Entry {
+    uint32_t handle_references;
+    XObject* object;
+  };
+  struct NameHash {
+    using is_transparent = void;
+    size_t operator()(std::string_view name) const;
+  };
+  struct NameEqual {
+    using is_transparent = void;
+    bool operator()(std::string_view left, std::string_view right) const;
+  };
+
+  X_STATUS AcquireFreeSlot(uint32_t* out_slot);
+  bool Grow(uint32_t new_capacity);
+  Entry* EntryForHandle(uint32_t handle);
+
+  std::mutex name_mutex_;
+  std::vector<Entry> entries_;
+  uint32_t search_start_ = 0;
+  std::unordered_map<std::string, uint32_t, NameHash, NameEqual> names_;
+};
+
+}  // namespace zub::system::util
