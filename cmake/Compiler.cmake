@@ -14,7 +14,8 @@ if(CCACHE)
   set(CMAKE_CXX_COMPILER_LAUNCHER ${CCACHE})
 endif()
 
-add_compile_options(-Wall -Wextra -Werror)
+# Designated initialisers name only what differs from the default.
+add_compile_options(-Wall -Wextra -Werror -Wno-missing-field-initializers)
 
 # The guest's bytes are read through records of many types, its floating point has to round as
 # written, and SSSE3 is the oldest processor that the byte-swapping copies are made for.

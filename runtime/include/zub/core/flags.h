@@ -121,21 +121,8 @@ class ScopedInitOverride {
 };
 
 // Builds the entry of a flag that follows the definition pattern.
-FlagRegistrar DefineFlag(const char* name, bool& storage, const char* category,
-                         const char* description);
-FlagRegistrar DefineFlag(const char* name, int32_t& storage, const char* category,
-                         const char* description);
-FlagRegistrar DefineFlag(const char* name, int64_t& storage, const char* category,
-                         const char* description);
-FlagRegistrar DefineFlag(const char* name, uint32_t& storage, const char* category,
-                         const char* description);
-FlagRegistrar DefineFlag(const char* name, uint64_t& storage, const char* category,
-                         const char* description);
-FlagRegistrar DefineFlag(const char* name, double& storage, const char* category,
-                         const char* description);
-FlagRegistrar DefineFlag(const char* name, std::string& storage, const char* category,
-                         const char* description);
-FlagRegistrar DefineFlag(const char* name, std::function<void()>& storage, const char* category,
+template <class Storage>
+FlagRegistrar DefineFlag(const char* name, Storage& storage, const char* category,
                          const char* description);
 
 }  // namespace zub::cvar

@@ -9,10 +9,11 @@
 #include <fmt/format.h>
 #include <spdlog/logger.h>
 
+#include <array>
+#include <atomic>
 #include <cstdint>
 #include <memory>
 #include <optional>
-#include <span>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -25,7 +26,7 @@ namespace zub {
 
 using LogLevel = spdlog::level::level_enum;
 
-// Index into the category table; ids are never reused while the table lives.
+// Index into the category table. Ids stay valid to the end of the process.
 using LogCategoryId = uint16_t;
 
 struct LogCategory {
@@ -42,8 +43,17 @@ LogCategoryId RegisterLogSubcategory(LogCategoryId parent, const char* name);
 std::optional<LogCategoryId> FindLogCategory(std::string_view name);
 std::vector<const LogCategory*> GetLogCategories();
 
-// Null when the category has no logger; logging starts by itself with the first lookup.
-spdlog::logger* GetCategoryLogger(LogCategoryId id);
+// The loggers by category, null until logging has started.
+extern std::array<std::atomic<spdlog::logger*>, 0x10000> category_loggers;
+
+spdlog::logger* StartCategoryLogger(LogCategoryId id);
+
+// Null for an id that no category has. Logging starts by itself with the first lookup.
+inline spdlog::logger* GetCategoryLogger(LogCategoryId id) {
+  spdlog::logger* logger = category_loggers[id].load(std::memory_order_acquire);
+  return logger ? logger : StartCategoryLogger(id);
+}
+
 std::shared_ptr<spdlog::logger> GetCategoryLoggerShared(LogCategoryId id);
 std::shared_ptr<spdlog::logger> GetCoreLogger();
 
@@ -51,6 +61,7 @@ void SetCategoryLevel(LogCategoryId id, LogLevel level);
 void SetAllCategoryLevels(LogLevel level);
 void SetCategoryTreeLevel(LogCategoryId id, LogLevel level);
 
+// Until InitLogging runs, warnings and errors go to the standard error stream.
 void EnsureEarlyLogging();
 
 [[noreturn]] void AbortWithFatalError(const char* message);

@@ -1,0 +1,40 @@
+// What the flag registry, its sources and its file share.
+#pragma once
+
+#include <atomic>
+#include <functional>
+#include <map>
+#include <mutex>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "zub/core/flags.h"
+
+namespace zub::cvar {
+
+// Values by flag name, as text.
+using OverrideMap = std::map<std::string, std::string, std::less<>>;
+
+struct FlagRegistry {
+  // Recursive, because change callbacks run under it and may read other flags.
+  std::recursive_mutex mutex;
+  std::vector<FlagEntry> flags;
+  std::map<std::string, size_t, std::less<>> positions;
+  std::map<std::string, std::vector<FlagChangeCallback>, std::less<>> change_callbacks;
+  std::vector<std::string> pending_restart;
+
+  // What the environment and the command line set, to be put over a configuration file again.
+  OverrideMap environment;
+  OverrideMap command_line;
+
+  std::atomic<bool> init_finalized{false};
+  std::atomic<bool> init_only_override{false};
+};
+
+FlagRegistry& GetFlagRegistry();
+
+// Whether the text keeps to the flag's range, allowed values and validator; logs why not.
+bool MeetsConstraints(const FlagEntry& flag, std::string_view value);
+
+}  // namespace zub::cvar

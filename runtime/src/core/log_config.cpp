@@ -1,0 +1,214 @@
+#include "zub/core/log_config.h"
+
+#include <spdlog/sinks/rotating_file_sink.h>
+#include <spdlog/sinks/stdout_color_sinks.h>
+#include <spdlog/spdlog.h>
+
+#include <algorithm>
+#include <charconv>
+#include <cstdlib>
+
+#include "log_state.h"
+#include "zub/core/flags.h"
+
+ZUB_FLAG_STRING(log_level, "info", "Log",
+                "Global log level: trace, debug, info, warn, error, critical, off")
+    .allowed({"trace", "debug", "info", "warn", "error", "critical", "off"});
+ZUB_FLAG_STRING(log_file, "", "Log", "Log file path (empty = auto sequential naming)");
+ZUB_FLAG_BOOL(log_verbose, false, "Log", "Enable verbose logging (sets level to trace)")
+    .debug_only();
+ZUB_FLAG_BOOL(log_noisy, false, "Log", "Enable noisy/high-frequency log macros");
+ZUB_FLAG_INT32(log_flush_interval, 0, "Log", "Periodic flush interval in seconds (0 = off)")
+    .range(0, 60)
+    .lifecycle(zub::cvar::Lifecycle::kInitOnly);
+ZUB_FLAG_INT32(log_max_file_size_mb, 5, "Log", "Max log file size in MB before rotation")
+    .range(1, 100)
+    .lifecycle(zub::cvar::Lifecycle::kInitOnly);
+ZUB_FLAG_INT32(log_max_files, 20, "Log", "Max number of rotated log files to keep")
+    .range(1, 100)
+    .lifecycle(zub::cvar::Lifecycle::kInitOnly);
+
+namespace zub {
+namespace {
+
+using StateLock = std::lock_guard<std::mutex>;
+
+// The log file of this run: numbered one above the highest number in the folder.
+std::filesystem::path NextLogFile(const LogConfig& config) {
+  const std::filesystem::path folder = config.log_dir.empty() ? "logs" : config.log_dir;
+  std::filesystem::create_directories(folder);
+
+  const std::string prefix = config.app_name + "_";
+  int64_t highest = 0;
+  for (const auto& entry : std::filesystem::directory_iterator(folder)) {
+    const std::string stem = entry.path().stem().string();
+    if (!entry.is_regular_file() || !stem.starts_with(prefix)) continue;
+    int32_t number;
+    const char* end = stem.data() + stem.size();
+    const auto result = std::from_chars(stem.data() + prefix.size(), end, number);
+    if (result.ec == std::errc() && result.ptr == end) highest = std::max<int64_t>(highest, number);
+  }
+  return folder / fmt::format("{}{:03d}.log", prefix, highest + 1);
+}
+
+LogSink OpenLogFile(const LogConfig& config) {
+  if (!config.file_path && config.app_name.empty()) return nullptr;
+  const std::string path = config.file_path ? *config.file_path : NextLogFile(config).string();
+  const size_t max_size = size_t(FLAGS(log_max_file_size_mb)) << 20;
+  auto sink =
+      std::make_shared<spdlog::sinks::rotating_file_sink_mt>(path, max_size, FLAGS(log_max_files));
+  sink->set_pattern(config.file_pattern);
+  return sink;
+}
+
+void FollowLogLevelFlag(std::string_view, std::string_view value) {
+  const std::optional<LogLevel> level = ParseLogLevel(value);
+  if (!level) return;
+  const std::vector<const LogCategory*> categories = GetLogCategories();
+  for (size_t id = 0; id < categories.size(); ++id) {
+    if (!categories[id]->is_subcategory && !categories[id]->has_explicit_level) {
+      SetCategoryTreeLevel(id, *level);
+    }
+  }
+}
+
+}  // namespace
+
+std::optional<LogLevel> ParseLogLevel(std::string_view text) {
+  static const std::map<std::string, LogLevel, std::less<>> levels = {
+      {"trace", spdlog::level::trace},  {"debug", spdlog::level::debug},
+      {"info", spdlog::level::info},    {"warn", spdlog::level::warn},
+      {"warning", spdlog::level::warn}, {"error", spdlog::level::err},
+      {"err", spdlog::level::err},      {"critical", spdlog::level::critical},
+      {"off", spdlog::level::off},
+  };
+  std::string word(text);
+  for (char& letter : word) letter = std::tolower(static_cast<unsigned char>(letter));
+  const auto found = levels.find(word);
+  return found == levels.end() ? std::nullopt : std::optional(found->second);
+}
+
+LogLevel ParseLogLevelOr(std::string_view text, LogLevel fallback) {
+  return ParseLogLevel(text).value_or(fallback);
+}
+
+LogConfig MakeLogConfig(std::optional<std::string> file_path, std::string_view level_word,
+                        const std::map<std::string, std::string>& category_words) {
+  LogConfig config;
+  config.file_path = std::move(file_path);
+  const char* environment = std::getenv("ZUB_LOG_LEVEL");
+  if (!environment) environment = std::getenv("SPDLOG_LEVEL");
+  if (environment) config.level = ParseLogLevelOr(environment, config.level);
+  config.level = ParseLogLevelOr(level_word, config.level);
+  for (const auto& [category, word] : category_words) {
+    if (const auto level = ParseLogLevel(word)) config.category_levels[category] = *level;
+  }
+  return config;
+}
+
+void InitLogging(const LogConfig& config) {
+  LogState& state = GetLogState();
+  std::string problem;
+  {
+    StateLock lock(state.mutex);
+    state.config = config;
+    if (state.initialised) {
+      for (LogCategory& category : state.categories) ApplyLevels(state, category);
+      return;
+    }
+    if (config.console) {
+      state.console_sink = std::make_shared<spdlog::sinks::stdout_color_sink_mt>();
+      state.console_sink->set_pattern(config.console_pattern);
+    }
+    try {
+      state.file_sink = OpenLogFile(config);
+    } catch (const std::exception& error) {
+      problem = error.what();
+    }
+    if (state.file_sink) state.start_sink->Silence();
+    state.extra_sinks = config.sinks;
+    state.initialised = true;
+    for (size_t id = 0; id < state.categories.size(); ++id) StartLogger(state, id);
+    if (FLAGS(log_flush_interval) > 0) {
+      spdlog::flush_every(std::chrono::seconds(FLAGS(log_flush_interval)));
+    }
+  }
+  if (!problem.empty()) ZUB_ERROR(Core, "There is no log file in this run: {}", problem);
+}
+
+void InitLogging(std::optional<std::string> file_path, LogLevel level) {
+  LogConfig config;
+  config.file_path = std::move(file_path);
+  config.level = level;
+  InitLogging(config);
+}
+
+void ShutdownLogging() {
+  LogState& state = GetLogState();
+  StateLock lock(state.mutex);
+  if (!state.early && !state.initialised) return;
+  for (size_t id = 0; id < state.categories.size(); ++id) {
+    category_loggers[id] = nullptr;
+    state.categories[id].logger->flush();
+    state.LoggerOf(state.categories[id])->SetSinks({});
+  }
+  spdlog::shutdown();
+  state.start_sink = std::make_shared<StartSink>();
+  state.console_sink = nullptr;
+  state.file_sink = nullptr;
+  state.extra_sinks.clear();
+  state.early = state.initialised = false;
+}
+
+void AddLogSink(const LogSink& sink) {
+  LogState& state = GetLogState();
+  StateLock lock(state.mutex);
+  state.extra_sinks.push_back(sink);
+  for (LogCategory& category : state.categories) state.LoggerOf(category)->AddSink(sink);
+}
+
+void RemoveLogSink(const LogSink& sink) {
+  LogState& state = GetLogState();
+  StateLock lock(state.mutex);
+  std::erase(state.extra_sinks, sink);
+  for (LogCategory& category : state.categories) state.LoggerOf(category)->RemoveSink(sink);
+}
+
+void AddCategorySink(LogCategoryId id, const LogSink& sink) {
+  LogState& state = GetLogState();
+  StateLock lock(state.mutex);
+  if (id < state.categories.size()) state.LoggerOf(state.categories[id])->AddSink(sink);
+}
+
+void RemoveCategorySink(LogCategoryId id, const LogSink& sink) {
+  LogState& state = GetLogState();
+  StateLock lock(state.mutex);
+  if (id < state.categories.size()) state.LoggerOf(state.categories[id])->RemoveSink(sink);
+}
+
+void SetConsoleSink(const LogSink& sink) {
+  LogState& state = GetLogState();
+  StateLock lock(state.mutex);
+  for (LogCategory& category : state.categories) {
+    CategoryLogger* logger = state.LoggerOf(category);
+    if (state.console_sink) logger->RemoveSink(state.console_sink);
+    if (sink) logger->AddSink(sink);
+  }
+  state.console_sink = sink;
+}
+
+void SetConsolePattern(const std::string& pattern) {
+  LogState& state = GetLogState();
+  StateLock lock(state.mutex);
+  if (state.console_sink) state.console_sink->set_pattern(pattern);
+}
+
+void SetFilePattern(const std::string& pattern) {
+  LogState& state = GetLogState();
+  StateLock lock(state.mutex);
+  if (state.file_sink) state.file_sink->set_pattern(pattern);
+}
+
+void RegisterLogLevelCallback() { cvar::AddFlagChangeCallback("log_level", FollowLogLevelFlag); }
+
+}  // namespace zub

@@ -1,0 +1,71 @@
+// The logging state that log.h and log_config.h share.
+#pragma once
+
+#include <spdlog/sinks/base_sink.h>
+
+#include <atomic>
+#include <deque>
+#include <mutex>
+#include <vector>
+
+#include "zub/core/log.h"
+#include "zub/core/log_config.h"
+
+namespace zub {
+
+// A logger whose sinks can change while other threads log through it.
+class CategoryLogger final : public spdlog::logger {
+ public:
+  explicit CategoryLogger(const std::string& name);
+
+  void SetSinks(std::vector<LogSink> sinks);
+  void AddSink(const LogSink& sink);
+  void RemoveSink(const LogSink& sink);
+
+ private:
+  void sink_it_(const spdlog::details::log_msg& message) override;
+  void flush_() override;
+
+  std::recursive_mutex mutex_;  // recursive, because a message may flush
+};
+
+// Shows warnings and errors to whoever started the program, for as long as there is no log file to
+// look them up in.
+class StartSink final : public spdlog::sinks::base_sink<std::mutex> {
+ public:
+  StartSink();
+
+  void Silence() { silent_ = true; }
+
+ private:
+  void sink_it_(const spdlog::details::log_msg& message) override;
+  void flush_() override {}
+
+  std::atomic<bool> silent_{false};
+};
+
+// Lives to the end of the process, since static objects and detached threads log to the last.
+struct LogState {
+  std::mutex mutex;  // guards all of it; nothing logs under it
+  bool early = false;
+  bool initialised = false;
+  LogConfig config;
+
+  std::deque<LogCategory> categories;
+  std::shared_ptr<StartSink> start_sink;
+  LogSink console_sink;
+  LogSink file_sink;
+  std::vector<LogSink> extra_sinks;
+
+  CategoryLogger* LoggerOf(const LogCategory& category) const {
+    return static_cast<CategoryLogger*>(category.logger.get());
+  }
+};
+
+LogState& GetLogState();
+
+// These run under the lock.
+void ApplyLevels(LogState& state, LogCategory& category);
+void StartLogger(LogState& state, LogCategoryId id);
+
+}  // namespace zub
