@@ -6,10 +6,14 @@
 // So every way from guest code into the host carries a HostScope, and a stop request waits for it:
 //
 // - Suspending: a thread in guest code is parked by a signal; one in the host parks when its
-//   HostScope ends, before the next guest instruction. A wait keeps its place meanwhile.
+//   HostScope ends, before the next guest instruction. A wait keeps its place meanwhile. A thread
+//   that holds the GuestMutex parks when it gives it back, and its suspender waits for that.
 // - Ending: waits answer 'cancelled' from then on, host code returns, and when its HostScope ends
 //   the thread leaves the guest code below it for the RunGuestCode that entered it. That returns
 //   false to its host caller, which returns too, and so on down to the thread's start.
+//
+// The signal interrupts blocking system calls. Of a thread that is to end it comes again and again:
+// host code that gets EINTR asks IsEnding() and returns.
 #pragma once
 
 #include <atomic>
@@ -19,16 +23,25 @@
 namespace platform {
 
 struct GuestFrame;
+class GuestMutex;
 
-// What the stop machinery knows of a thread. Written by its own thread and by its signal handler,
-// except `requests`.
+inline constinit std::atomic<uint32_t> no_stop_requests{0};
+
+// What the stop machinery knows of a thread. Used by the thread and its signal handler alone.
 struct ThreadMark {
-  bool in_guest;
-  std::atomic<uint32_t> requests;  // not 0: the thread has to park or to end
-  GuestFrame* frame;               // the innermost RunGuestCode
+  bool in_guest = false;
+  const std::atomic<uint32_t>* requests = &no_stop_requests;  // not 0: it has to park or to end
+  GuestFrame* frame = nullptr;                                // the innermost RunGuestCode
+  GuestMutex* mutex = nullptr;                                // the GuestMutex, while it holds it
 };
 
 extern thread_local constinit ThreadMark thread_mark;
+
+inline void MarkInGuest(bool in_guest) {
+  std::atomic_signal_fence(std::memory_order_seq_cst);
+  thread_mark.in_guest = in_guest;
+  std::atomic_signal_fence(std::memory_order_seq_cst);
+}
 
 // Parks the thread, or leaves guest code for good.
 void ObeyStopRequests();
@@ -37,18 +50,12 @@ void ObeyStopRequests();
 // host frame: when the thread has been ended, its destructor does not return.
 class HostScope {
  public:
-  HostScope() : was_in_guest_(thread_mark.in_guest) {
-    std::atomic_signal_fence(std::memory_order_seq_cst);
-    thread_mark.in_guest = false;
-    std::atomic_signal_fence(std::memory_order_seq_cst);
-  }
+  HostScope() : was_in_guest_(thread_mark.in_guest) { MarkInGuest(false); }
 
-  ~HostScope() noexcept(false) {
+  ~HostScope() {
     if (!was_in_guest_) return;
-    std::atomic_signal_fence(std::memory_order_seq_cst);
-    thread_mark.in_guest = true;
-    std::atomic_signal_fence(std::memory_order_seq_cst);
-    if (thread_mark.requests.load(std::memory_order_relaxed)) ObeyStopRequests();
+    MarkInGuest(true);
+    if (thread_mark.requests->load(std::memory_order_relaxed)) ObeyStopRequests();
   }
 
   HostScope(const HostScope&) = delete;
@@ -66,26 +73,31 @@ struct GuestFrame {
   uint32_t mutex_depth;  // how often the thread held the GuestMutex on entry
 };
 
-void PushGuestFrame(GuestFrame& frame);
-void PopGuestFrame(GuestFrame& frame);
+void EnterGuestCode(GuestFrame& frame);
+void LeaveGuestCode(GuestFrame& frame);
 
 // Runs `body`, which calls guest code and has no object to destroy. False when the thread was ended
 // in it: the caller then returns as soon as it can.
 template <class Body>
 [[gnu::noinline]] bool RunGuestCode(Body&& body) {
   GuestFrame frame;
-  PushGuestFrame(frame);
-  const bool finished = _setjmp(frame.exit) == 0;
-  if (finished) body();
-  PopGuestFrame(frame);
-  return finished;
+  if (_setjmp(frame.exit) != 0) return false;
+  EnterGuestCode(frame);
+  body();
+  LeaveGuestCode(frame);
+  return true;
 }
+
+// A guest longjmp leaves host frames without ending their scopes. The guest setjmp keeps the frame
+// that is the innermost then, and hands it back before the guest goes on.
+inline GuestFrame* InnermostGuestFrame() { return thread_mark.frame; }
+void ReturnToGuestCode(GuestFrame* innermost);
 
 // True once the calling thread has been asked to end. Loops that wait again and again test it.
 bool IsEnding();
 
 // The process-wide lock's type: recursive; waiting for it counts as being in the host, and a thread
-// that is ended in guest code gives back what it took there.
+// that is ended in guest code gives back what it took there. A process has one.
 class GuestMutex {
  public:
   void lock();
@@ -93,12 +105,14 @@ class GuestMutex {
   void unlock();
 
   // How often the calling thread holds it.
-  uint32_t depth() const;
+  uint32_t depth() const { return thread_mark.mutex == this ? depth_ : 0; }
 
  private:
+  void Acquire();
+  void Release();
+
   std::atomic<uint32_t> state_{0};  // 0 free, 1 held, 2 held with waiters
-  std::atomic<uint32_t> owner_{0};  // host thread id
-  uint32_t depth_ = 0;
+  uint32_t depth_ = 0;              // its holder's
 };
 
 }  // namespace platform
