@@ -45,6 +45,10 @@ class ByteStream {
 
  private:
   bool Reserve(uint64_t count);
+  template <class Text>
+  Text ReadText();
+  template <class Text>
+  void WriteText(Text text);
 
   uint8_t* data_;
   uint64_t data_length_;

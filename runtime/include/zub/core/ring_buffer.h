@@ -33,6 +33,8 @@ class RingBuffer {
   uint32_t WriteFrom(const uint8_t* source, uint32_t count);
 
  private:
+  uint32_t OffsetAfter(uint32_t offset, uint32_t count) const;
+
   uint8_t* buffer_;
   uint32_t capacity_;
   uint32_t read_offset_ = 0;
