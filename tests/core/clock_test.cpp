@@ -110,7 +110,8 @@ TEST_F(GuestClockTest, WithoutScalingTheHostsTimeHolds) {
   FLAGS(clock_no_scaling) = true;
   GuestClock::SetTimeScale(2.0);
   EXPECT_EQ(GuestClock::TimeScale(), 1.0);
-  EXPECT_NEAR(GuestClock::ReadGuestFileTime() - zub::thread::QuerySystemFileTime(), 0, 1'000'000);
+  const uint64_t host_time = zub::thread::QuerySystemFileTime();
+  EXPECT_NEAR(GuestClock::ReadGuestFileTime() - host_time, 0, 1'000'000);
   EXPECT_EQ(GuestClock::ScaleTimeoutMillis(7), 7u);
 }
 
