@@ -8,8 +8,8 @@
 //   ZUB_EXPORT(NtQueryEvent);
 //
 // That is all: the export lists (runtime/src/kernel/exports) name every export already. Until such
-// a line exists, an export that is listed as implemented answers as a stub, and ListPendingExports
-// names it.
+// a line exists, an export that is listed as implemented answers as a stub, and the registry counts
+// it as pending.
 //
 // Parameters, in the guest's order:
 //   integers and enumerations  the low half of the register; 64-bit ones the whole register

@@ -22,15 +22,25 @@ class ExportRegistry {
   const std::vector<ExportRegistryEntry>& entries() const { return entries_; }
 
   // By the whole name, "__imp__" included. Null when nothing answers that export.
-  RecompiledFunction Find(std::string_view name) const;
+  RecompiledFunction Find(std::string_view name) const {
+    for (const ExportRegistryEntry& entry : entries_) {
+      if (name == entry.name) return entry.handler;
+    }
+    return nullptr;
+  }
+
+  // Exports that are listed as implemented and have no implementation yet: they answer as stubs.
+  const std::vector<const char*>& pending() const { return pending_; }
+  void MarkPending(const char* name) { pending_.push_back(name); }
 
  private:
   std::vector<ExportRegistryEntry> entries_;
+  std::vector<const char*> pending_;
 };
 
-ExportRegistry& GetExportRegistry();
-
-// Exports that are listed as implemented and have no implementation yet: they answer as stubs.
-std::vector<std::string_view> ListPendingExports();
+inline ExportRegistry& GetExportRegistry() {
+  static ExportRegistry registry;
+  return registry;
+}
 
 }  // namespace zub::kernel
