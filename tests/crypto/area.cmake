@@ -1,0 +1,1 @@
+zub_test(crypto ROOMS ${ZUB_CORE_ROOMS})
