@@ -62,7 +62,7 @@ class Runtime {
   Runtime& operator=(const Runtime&) = delete;
 
   // Null before the runtime is constructed and after its shutdown.
-  static Runtime* instance();
+  static Runtime* instance() { return instance_; }
 
   X_STATUS Setup(const PPCImageInfo& image_info, RuntimeConfig config);
   void Shutdown();
@@ -72,6 +72,8 @@ class Runtime {
   runtime::FunctionDispatcher* function_dispatcher() const { return function_dispatcher_.get(); }
 
  private:
+  static inline Runtime* instance_ = nullptr;
+
   std::filesystem::path game_data_root_;
   std::filesystem::path user_data_root_;
   std::filesystem::path update_data_root_;

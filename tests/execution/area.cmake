@@ -1,0 +1,1 @@
+zub_test(execution ROOMS ${ZUB_CORE_ROOMS})
