@@ -22,6 +22,8 @@ struct SwapCase {
   std::array<uint8_t, 8> order;  // which source byte each byte of an element takes
 };
 
+void PrintTo(const SwapCase& swap, std::ostream* out) { *out << swap.name; }
+
 class SwapCopy : public testing::TestWithParam<SwapCase> {};
 
 TEST_P(SwapCopy, ConvertsExactlyItsElements) {

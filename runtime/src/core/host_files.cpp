@@ -1,0 +1,200 @@
+#include "zub/core/host_files.h"
+
+#include <algorithm>
+#include <limits>
+#include <mutex>
+#include <system_error>
+
+#include "platform/error.h"
+#include "platform/files.h"
+#include "platform/modules.h"
+#include "platform/names.h"
+#include "zub/core/log.h"
+#include "zub/core/text.h"
+
+namespace zub::filesystem {
+namespace {
+
+using Path = ::std::filesystem::path;
+
+std::u16string WidePath(const Path& path) { return platform::WideName(path.native()); }
+
+uint64_t Combine(DWORD high, DWORD low) { return uint64_t{high} << 32 | low; }
+
+uint64_t Combine(const FILETIME& time) { return Combine(time.dwHighDateTime, time.dwLowDateTime); }
+
+template <class Data>
+HostFileInfo InfoFrom(const Data& data, Path name, Path folder) {
+  const bool is_folder = data.dwFileAttributes & FILE_ATTRIBUTE_DIRECTORY;
+  return {is_folder ? HostFileKind::kFolder : HostFileKind::kFile,
+          std::move(name),
+          std::move(folder),
+          is_folder ? 0 : Combine(data.nFileSizeHigh, data.nFileSizeLow),
+          Combine(data.ftCreationTime),
+          Combine(data.ftLastAccessTime),
+          Combine(data.ftLastWriteTime)};
+}
+
+// One call of the host transfers a 32-bit number of bytes.
+DWORD ClampCount(uint64_t count) {
+  return static_cast<DWORD>(std::min<uint64_t>(count, std::numeric_limits<DWORD>::max()));
+}
+
+OVERLAPPED AtOffset(uint64_t offset) {
+  OVERLAPPED overlapped{};
+  overlapped.Offset = static_cast<DWORD>(offset);
+  overlapped.OffsetHigh = static_cast<DWORD>(offset >> 32);
+  return overlapped;
+}
+
+class Win32FileHandle final : public FileHandle {
+ public:
+  Win32FileHandle(Path path, HANDLE handle) : FileHandle(std::move(path)), handle_(handle) {}
+  ~Win32FileHandle() override { CloseHandle(handle_); }
+
+  bool Read(uint64_t offset, void* buffer, uint64_t count, uint64_t* out_read) override {
+    *out_read = 0;
+    OVERLAPPED place = AtOffset(offset);
+    DWORD read = 0;
+    if (!ReadFile(handle_, buffer, ClampCount(count), &read, &place)) {
+      if (GetLastError() == ERROR_NOACCESS) {
+        ZUB_WARN(Core,
+                 "Win32FileHandle::Read(..., {}, 0x{:X}, ...) returned ERROR_NOACCESS. Read-only "
+                 "memory?",
+                 fmt::ptr(buffer), count);
+      }
+      return false;
+    }
+    *out_read = read;
+    return true;
+  }
+
+  bool Write(uint64_t offset, const void* buffer, uint64_t count, uint64_t* out_written) override {
+    *out_written = 0;
+    OVERLAPPED place = AtOffset(offset);
+    DWORD written = 0;
+    if (!WriteFile(handle_, buffer, ClampCount(count), &written, &place)) return false;
+    *out_written = written;
+    return true;
+  }
+
+  bool SetLength(uint64_t length) override {
+    LARGE_INTEGER end;
+    end.QuadPart = static_cast<LONGLONG>(length);
+    return SetFilePointerEx(handle_, end, nullptr, FILE_BEGIN) && SetEndOfFile(handle_);
+  }
+
+  bool Flush() override { return FlushFileBuffers(handle_); }
+
+ private:
+  const HANDLE handle_;
+};
+
+bool WriteNewFile(const Path& path, std::string_view contents) {
+  if (!CreateEmptyFile(path)) return false;
+  const auto file = FileHandle::OpenExisting(path, FileAccess::kGenericWrite);
+  uint64_t written = 0;
+  return file && file->Write(0, contents.data(), contents.size(), &written) &&
+         written == contents.size() && file->Flush();
+}
+
+}  // namespace
+
+std::string PathToUtf8(const Path& path) { return path.native(); }
+Path PathFromUtf8(std::string_view text) { return Path(text); }
+Path PathFromWideView(std::u16string_view text) { return platform::HostName(text); }
+
+Path GetExecutablePath() {
+  std::u16string path(0x8000, 0);
+  path.resize(GetModuleFileNameW(nullptr, path.data(), static_cast<DWORD>(path.size())));
+  return PathFromWideView(path);
+}
+
+Path GetExecutableFolder() { return GetExecutablePath().parent_path(); }
+
+Path GetUserDocumentsFolder() { return PathFromWideView(platform::DocumentsFolder()); }
+
+bool CreateEmptyFile(const Path& path) {
+  const HANDLE file = CreateFileW(WidePath(path).c_str(), 0, 0, nullptr, CREATE_ALWAYS,
+                                  FILE_ATTRIBUTE_NORMAL, nullptr);
+  return file != INVALID_HANDLE_VALUE && CloseHandle(file);
+}
+
+FILE* OpenStdioFile(const Path& path, std::string_view mode) {
+  return _wfopen(WidePath(path).c_str(), Utf8ToUtf16(mode).c_str());
+}
+
+bool Seek(FILE* file, int64_t offset, int origin) { return _fseeki64(file, offset, origin) == 0; }
+
+int64_t Tell(FILE* file) { return _ftelli64(file); }
+
+bool TruncateStdioFile(FILE* file, int64_t length) {
+  if (fflush(file) != 0) return false;
+  const int64_t position = Tell(file);
+  if (position < 0 || _chsize_s(_fileno(file), length) != 0) return false;
+  return position <= length || Seek(file, 0, SEEK_END);
+}
+
+bool ReplaceFile(const Path& path, std::string_view contents) {
+  // Two writers of one file must not share the temporary one.
+  static std::mutex mutex;
+  std::lock_guard lock(mutex);
+
+  // A link keeps pointing to the file that it names.
+  std::error_code error;
+  const Path linked = ::std::filesystem::canonical(path, error);
+  const Path target = error ? path : linked;
+  Path temporary = target;
+  temporary += ".new";
+  if (!WriteNewFile(temporary, contents)) {
+    ::std::filesystem::remove(temporary, error);
+    return false;
+  }
+  ::std::filesystem::rename(temporary, target, error);
+  if (error) {
+    ::std::filesystem::remove(temporary, error);
+    return false;
+  }
+  // The new name has to reach the disk too.
+  const Path parent = target.parent_path();
+  const auto folder = FileHandle::OpenExisting(parent.empty() ? "." : parent, 0);
+  if (folder) folder->Flush();
+  return true;
+}
+
+bool GetHostFileInfo(const Path& path, HostFileInfo* info) {
+  *info = {};
+  WIN32_FILE_ATTRIBUTE_DATA data;
+  if (!GetFileAttributesExW(WidePath(path).c_str(), GetFileExInfoStandard, &data)) return false;
+  *info = InfoFrom(data, path.filename(), path.parent_path());
+  return true;
+}
+
+std::vector<HostFileInfo> ListHostFolder(const Path& folder) {
+  std::vector<HostFileInfo> entries;
+  WIN32_FIND_DATAW data;
+  const HANDLE search = FindFirstFileW(WidePath(folder / "*").c_str(), &data);
+  if (search == INVALID_HANDLE_VALUE) return entries;
+  do {
+    entries.push_back(InfoFrom(data, PathFromWideView(data.cFileName), folder));
+  } while (FindNextFileW(search, &data));
+  FindClose(search);
+  return entries;
+}
+
+std::unique_ptr<FileHandle> FileHandle::OpenExisting(const Path& path, uint32_t desired_access) {
+  constexpr uint32_t kKept = FileAccess::kGenericRead | FileAccess::kGenericWrite |
+                             FileAccess::kGenericExecute | FileAccess::kReadData |
+                             FileAccess::kWriteData | FileAccess::kAppendData;
+  uint32_t access = desired_access & kKept;
+  if (desired_access & FileAccess::kGenericAll) {
+    access |= FileAccess::kGenericRead | FileAccess::kGenericWrite;
+  }
+  const HANDLE handle =
+      CreateFileW(WidePath(path).c_str(), access, FILE_SHARE_READ | FILE_SHARE_WRITE, nullptr,
+                  OPEN_EXISTING, FILE_ATTRIBUTE_NORMAL | FILE_FLAG_BACKUP_SEMANTICS, nullptr);
+  if (handle == INVALID_HANDLE_VALUE) return nullptr;
+  return std::make_unique<Win32FileHandle>(path, handle);
+}
+
+}  // namespace zub::filesystem
