@@ -4,22 +4,21 @@
 
 #include <cstdint>
 #include <map>
+#include <span>
 #include <string>
 #include <string_view>
 #include <utility>
 
+#include "zub/system/export_tables.h"
 #include "zub/system/module.h"
-
-namespace zub::runtime {
-struct ExportRecord;
-}
 
 namespace zub::system {
 
 class KernelModule : public XModule {
  public:
-  // `path` is the guest's, such as "yv:\xam.xex".
-  KernelModule(Runtime* runtime, KernelState* kernel_state, std::string_view path);
+  // `path` is the guest's, such as "yv:\xam.xex". The exports outlive the module.
+  KernelModule(Runtime* runtime, KernelState* kernel_state, std::string_view path,
+               std::span<const runtime::ExportRecord> exports);
 
   const std::string& ModulePath() const override { return path_; }
   const std::string& ModuleName() const override { return name_; }
@@ -40,6 +39,7 @@ class KernelModule : public XModule {
   Runtime* const runtime_;
   const std::string path_;
   const std::string name_;
+  const std::span<const runtime::ExportRecord> exports_;
   // By export name and code base of the calling module, guarded by GlobalMutex.
   std::map<std::pair<std::string_view, uint32_t>, uint32_t> thunks_;
 };

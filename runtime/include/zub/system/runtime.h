@@ -69,6 +69,7 @@ class Runtime {
 
   // Each is null until the set-up has made it.
   memory::Memory* memory() const { return memory_.get(); }
+  runtime::ExportTableSet* export_tables() const { return export_tables_.get(); }
   runtime::FunctionDispatcher* function_dispatcher() const { return function_dispatcher_.get(); }
 
  private:
@@ -79,6 +80,7 @@ class Runtime {
   std::filesystem::path update_data_root_;
   std::filesystem::path cache_root_;
   std::unique_ptr<memory::Memory> memory_;
+  std::unique_ptr<runtime::ExportTableSet> export_tables_;
   std::unique_ptr<runtime::FunctionDispatcher> function_dispatcher_;
 };
 

@@ -58,4 +58,5 @@ inline constexpr X_RESULT X_ERROR_ALREADY_EXISTS = 183;
 inline constexpr X_RESULT X_ERROR_IO_INCOMPLETE = 996;
 inline constexpr X_RESULT X_ERROR_IO_PENDING = 997;
 inline constexpr X_RESULT X_ERROR_NOT_FOUND = 1168;
+inline constexpr X_RESULT X_ERROR_NO_SUCH_USER = 1317;
 inline constexpr X_RESULT X_ERROR_FUNCTION_FAILED = 1627;

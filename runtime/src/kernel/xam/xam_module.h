@@ -1,0 +1,31 @@
+// The system library.
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <vector>
+
+#include "exports/export_tables.h"
+#include "zub/system/kernel_module.h"
+#include "zub/system/runtime.h"
+
+namespace zub::kernel::xam {
+
+// What a title leaves for the one that is started after it.
+struct LaunchState {
+  bool has_data = false;
+  std::vector<uint8_t> data;
+  uint32_t flags = 0;
+  std::string path;
+};
+
+class XamModule : public system::KernelModule {
+ public:
+  XamModule(Runtime* runtime, system::KernelState* kernel_state)
+      : KernelModule(runtime, kernel_state, "yv:\\xam.xex",
+                     BuildXamExportTable(runtime->export_tables())) {}
+
+  LaunchState launch;
+};
+
+}  // namespace zub::kernel::xam

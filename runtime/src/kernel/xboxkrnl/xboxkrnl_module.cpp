@@ -1,0 +1,76 @@
+#include "xboxkrnl/xboxkrnl_module.h"
+
+#include <cstddef>
+#include <string>
+
+#include "exports/export_tables.h"
+#include "zub/core/flags.h"
+#include "zub/core/text.h"
+#include "zub/system/kernel_state.h"
+#include "zub/system/memory.h"
+#include "zub/system/runtime.h"
+
+ZUB_FLAG_STRING(cl, "", "Kernel", "Specify additional command-line provided to guest");
+
+namespace zub::kernel::xboxkrnl {
+namespace {
+
+constexpr const char* kLibrary = "xboxkrnl.exe";
+
+// Variables that are parts of the kernel state's block.
+constexpr struct {
+  uint16_t ordinal;
+  uint32_t offset;
+} kBlockVariables[] = {
+    {27, offsetof(GuestKernelBlock, thread_type)},
+    {14, offsetof(GuestKernelBlock, event_type)},
+    {18, offsetof(GuestKernelBlock, mutant_type)},
+    {23, offsetof(GuestKernelBlock, semaphore_type)},
+    {28, offsetof(GuestKernelBlock, timer_type)},
+    {54, offsetof(GuestKernelBlock, io_completion_type)},
+    {58, offsetof(GuestKernelBlock, io_device_type)},
+    {62, offsetof(GuestKernelBlock, io_file_type)},
+    {262, offsetof(GuestKernelBlock, directory_type)},
+    {274, offsetof(GuestKernelBlock, symbolic_link_type)},
+    {731, offsetof(GuestKernelBlock, usb_enumeration_done)},
+};
+
+// Variables with memory of their own. The kernel state writes them when the title is loaded.
+constexpr uint16_t kExecutableModuleHandle = 403;
+constexpr uint16_t kLoadedCommandLine = 430;
+constexpr uint16_t kLoadedImageName = 431;
+
+constexpr uint32_t kImageNameSize = 256;
+constexpr uint32_t kCommandLineSize = 1024;
+
+}  // namespace
+
+XboxkrnlModule::XboxkrnlModule(Runtime* runtime, system::KernelState* kernel_state)
+    : KernelModule(runtime, kernel_state, "yv:\\xboxkrnl.exe",
+                   BuildXboxkrnlExportTable(runtime->export_tables())) {
+  runtime::ExportTableSet* tables = runtime->export_tables();
+  memory::Memory* memory = runtime->memory();
+
+  for (const auto& variable : kBlockVariables) {
+    tables->MapVariable(kLibrary, variable.ordinal,
+                        kernel_state->kernel_block_address() + variable.offset);
+  }
+
+  const auto allocate = [&](uint16_t ordinal, uint32_t size) {
+    const uint32_t address = memory->AllocKernelMemory(size);
+    tables->MapVariable(kLibrary, ordinal, address);
+    return address;
+  };
+  allocate(kExecutableModuleHandle, sizeof(be_u32));
+  allocate(kLoadedImageName, kImageNameSize);
+  const uint32_t command_line = allocate(kLoadedCommandLine, kCommandLineSize);
+
+  std::string text = "\"default.xex\"";
+  if (const std::string more = cvar::GetFlagString("cl"); !more.empty()) text += " " + more;
+  CopyStringBounded(memory->TranslateVirtual<char>(command_line), kCommandLineSize, text.c_str(),
+                    0);
+
+  InitializeVideoVariables(tables, kernel_state);
+}
+
+}  // namespace zub::kernel::xboxkrnl
