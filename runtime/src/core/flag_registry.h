@@ -37,4 +37,7 @@ FlagRegistry& GetFlagRegistry();
 // Whether the text keeps to the flag's range, allowed values and validator; logs why not.
 bool MeetsConstraints(const FlagEntry& flag, std::string_view value);
 
+// Sets what one of the two maps holds, over the values of a configuration file.
+void ApplyStoredOverrides(const OverrideMap& overrides, std::string_view source);
+
 }  // namespace zub::cvar

@@ -54,9 +54,10 @@ std::filesystem::path NextLogFile(const LogConfig& config) {
 LogSink OpenLogFile(const LogConfig& config) {
   if (!config.file_path && config.app_name.empty()) return nullptr;
   const std::string path = config.file_path ? *config.file_path : NextLogFile(config).string();
-  const size_t max_size = size_t(FLAGS(log_max_file_size_mb)) << 20;
-  auto sink =
-      std::make_shared<spdlog::sinks::rotating_file_sink_mt>(path, max_size, FLAGS(log_max_files));
+  // The command line can set what the flags' ranges forbid.
+  const size_t max_size = size_t(std::clamp(FLAGS(log_max_file_size_mb), 1, 100)) << 20;
+  const size_t max_files = std::clamp(FLAGS(log_max_files), 1, 100);
+  auto sink = std::make_shared<spdlog::sinks::rotating_file_sink_mt>(path, max_size, max_files);
   sink->set_pattern(config.file_pattern);
   return sink;
 }

@@ -1,0 +1,135 @@
+#include "zub/core/command_line.h"
+
+#include <CLI/CLI.hpp>
+#include <algorithm>
+#include <cstdio>
+#include <cstdlib>
+
+#include "flag_registry.h"
+#include "zub/core/log.h"
+
+namespace zub::cvar {
+namespace {
+
+using Arguments = std::vector<std::string>;
+
+// Sets a flag at the start and remembers the value for when the configuration file has been read.
+// One that does not keep to the flag's constraints is warned of and holds only until then.
+bool SetAtStart(FlagEntry& flag, const std::string& value, OverrideMap& overrides) {
+  const bool fits = MeetsConstraints(flag, value);
+  if (!flag.parse(value)) return false;
+  if (fits) overrides[flag.name] = value;
+  return true;
+}
+
+void SetFromCommandLine(const std::string& name, const std::string& value) {
+  if (!SetAtStart(*FindFlag(name), value, GetFlagRegistry().command_line)) {
+    ZUB_WARN(Core, "Command line: failed to parse --{}={}", name, value);
+  }
+}
+
+void DeclareOptions(CLI::App& app) {
+  app.allow_extras();
+  for (const FlagEntry& flag : AllFlags()) {
+    const std::string name = flag.name;
+    if (flag.type == FlagType::kBool) {
+      app.add_flag_function(
+          fmt::format("--{0},!--no-{0}", name),
+          [name](int64_t count) { SetFromCommandLine(name, count >= 1 ? "true" : "false"); },
+          flag.description);
+    } else {
+      app.add_option_function<std::string>(
+             "--" + name, [name](const std::string& value) { SetFromCommandLine(name, value); },
+             flag.description)
+          ->take_last();
+    }
+  }
+}
+
+// False when the arguments are malformed. Nothing, or not everything, has been applied then.
+bool Parse(CLI::App& app, Arguments arguments, Arguments& leftovers, std::string& error) {
+  std::reverse(arguments.begin(), arguments.end());  // the order that the library takes
+  try {
+    app.parse(std::move(arguments));
+  } catch (const CLI::CallForHelp& request) {
+    error = request.what();  // all options have been applied before
+  } catch (const std::exception& problem) {
+    error = problem.what();
+    return false;
+  }
+  const Arguments rest = app.remaining();
+  leftovers.insert(leftovers.end(), rest.begin(), rest.end());
+  return true;
+}
+
+// So that one malformed option does not take the others with it.
+void ParseOneByOne(CLI::App& app, const Arguments& arguments, Arguments& leftovers) {
+  std::string ignored;
+  for (auto argument = arguments.begin(); argument != arguments.end(); ++argument) {
+    if (Parse(app, {*argument}, leftovers, ignored) || argument + 1 == arguments.end()) continue;
+    if (Parse(app, {*argument, argument[1]}, leftovers, ignored)) ++argument;
+  }
+}
+
+std::string EnvironmentName(const std::string& flag) {
+  std::string name = "ZUB_" + flag;
+  for (char& letter : name) {
+    if (letter >= 'a' && letter <= 'z') letter -= 'a' - 'A';
+  }
+  return name;
+}
+
+}  // namespace
+
+std::vector<std::string> Init(int argc, char** argv) {
+  const Arguments arguments(argv + std::min(argc, 1), argv + argc);
+  CLI::App app;
+  DeclareOptions(app);
+
+  Arguments leftovers;
+  std::string error;
+  const bool well_formed = Parse(app, arguments, leftovers, error);
+  if (!error.empty()) std::fprintf(stderr, "cvar: CLI11  parse error: %s\n", error.c_str());
+  if (!well_formed) ParseOneByOne(app, arguments, leftovers);
+
+  for (const std::string& argument : leftovers) {
+    if (argument.starts_with("--")) ZUB_WARN(Core, "Command line: unknown option {}", argument);
+  }
+  return leftovers;
+}
+
+void ApplyEnvironment() {
+  FlagRegistry& registry = GetFlagRegistry();
+  int count = 0;
+  for (FlagEntry& flag : registry.flags) {
+    const std::string variable = EnvironmentName(flag.name);
+    const char* value = std::getenv(variable.c_str());
+    if (!value) continue;
+    if (!SetAtStart(flag, value, registry.environment)) {
+      ZUB_WARN(Core, "Env: failed to parse {} = {}", variable, value);
+      continue;
+    }
+    ZUB_DEBUG(Core, "Env: {} = {} (from {})", flag.name, value, variable);
+    ++count;
+
+    // The command line has the last word.
+    const auto option = registry.command_line.find(flag.name);
+    if (option != registry.command_line.end()) flag.parse(option->second);
+  }
+  if (count) ZUB_INFO(Core, "Applied {} environment variable override(s)", count);
+}
+
+void ApplyStoredOverrides(const OverrideMap& overrides, std::string_view source) {
+  int count = 0;
+  for (const auto& [name, value] : overrides) {
+    if (!SetFlagByName(name, value)) {
+      ZUB_WARN(Core, "{} override: failed to parse {} = {}", source, name, value);
+      continue;
+    }
+    ZUB_DEBUG(Core, "{} override: {} = {}", source, name, value);
+    ++count;
+  }
+  if (count) ZUB_INFO(Core, "Re-applied {} {} override(s)", count, source);
+}
+
+}  // namespace zub::cvar
