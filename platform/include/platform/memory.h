@@ -51,10 +51,13 @@ BOOL VirtualProtect(LPVOID address, SIZE_T size, DWORD protect, DWORD* old_prote
 // handlers can ask it.
 SIZE_T VirtualQuery(LPCVOID address, MEMORY_BASIC_INFORMATION* info, SIZE_T info_size);
 
-// `file` is INVALID_HANDLE_VALUE: the mapping is backed by memory. The name only labels it.
+// Backed by memory when `file` is INVALID_HANDLE_VALUE: the name then labels it. Else by the file,
+// which grows to the size when it may be written; a size of 0 is the file's own.
 HANDLE CreateFileMappingW(HANDLE file, LPVOID attributes, DWORD protect, DWORD size_high,
                           DWORD size_low, LPCWSTR name);
 // Maps exactly at `base`, or anywhere when it is null. A size of 0 reaches to the mapping's end.
 LPVOID MapViewOfFileEx(HANDLE mapping, DWORD access, DWORD offset_high, DWORD offset_low,
                        SIZE_T size, LPVOID base);
 BOOL UnmapViewOfFile(LPCVOID base);
+// Writes the view's changed pages back to their file. A size of 0 reaches to the view's end.
+BOOL FlushViewOfFile(LPCVOID base, SIZE_T size);

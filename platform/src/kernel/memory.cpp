@@ -2,18 +2,21 @@
 
 #include <fcntl.h>
 #include <sys/mman.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
+#include <cerrno>
 #include <cstring>
-#include <filesystem>
 #include <map>
 #include <mutex>
 #include <vector>
 
+#include "file.h"
 #include "object.h"
 #include "page_table.h"
 #include "platform/error.h"
+#include "platform/names.h"
 
 namespace platform {
 namespace {
@@ -240,6 +243,43 @@ void* ReservePrivatePages(void* address, size_t size) {
   return base;
 }
 
+int CreateSharedMemory(uint64_t size, LPCWSTR name) {
+  if (!size) {
+    SetLastError(ERROR_INVALID_PARAMETER);
+    return -1;
+  }
+  const std::string label = name ? HostName(name) : "mapping";
+  const int memory = memfd_create(label.c_str(), MFD_CLOEXEC);
+  if (memory >= 0 && ftruncate(memory, (size + kPageSize - 1) & ~(kPageSize - 1)) == 0) {
+    return memory;
+  }
+  if (memory >= 0) close(memory);
+  SetLastError(ERROR_NOT_ENOUGH_MEMORY);
+  return -1;
+}
+
+// The file that a mapping shows. It has to be as long as the mapping, or touching it would fault.
+int OpenFileMemory(HANDLE handle, bool writable, uint64_t* size) {
+  const FileObject* file = ObjectFromHandle<FileObject>(handle);
+  struct stat status;
+  if (!file || fstat(file->descriptor(), &status) != 0) return -1;
+  const uint64_t length = status.st_size;
+  if (!*size) *size = length;
+  if (!*size) {
+    SetLastError(ERROR_FILE_INVALID);
+    return -1;
+  }
+  if (*size > length) {
+    const int error = writable ? posix_fallocate(file->descriptor(), 0, *size) : ENOMEM;
+    if (error) {
+      errno = error;
+      SetLastErrorFromErrno();
+      return -1;
+    }
+  }
+  return fcntl(file->descriptor(), F_DUPFD_CLOEXEC, 0);
+}
+
 }  // namespace
 }  // namespace platform
 
@@ -346,18 +386,15 @@ SIZE_T VirtualQuery(LPCVOID address, MEMORY_BASIC_INFORMATION* info, SIZE_T info
 
 HANDLE CreateFileMappingW(HANDLE file, LPVOID, DWORD protect, DWORD size_high, DWORD size_low,
                           LPCWSTR name) {
-  const uint64_t size = (uint64_t{size_high} << 32) | size_low;
-  if (file != INVALID_HANDLE_VALUE || !size || !FindProtection(protect & 0xFF)) {
+  uint64_t size = (uint64_t{size_high} << 32) | size_low;
+  if (!FindProtection(protect & 0xFF)) {
     SetLastError(ERROR_INVALID_PARAMETER);
     return nullptr;
   }
-  const std::string label = name ? std::filesystem::path(name).string() : "mapping";
-  const int memory = memfd_create(label.c_str(), MFD_CLOEXEC);
-  if (memory < 0 || ftruncate(memory, (size + kPageSize - 1) & ~(kPageSize - 1)) != 0) {
-    if (memory >= 0) close(memory);
-    SetLastError(ERROR_NOT_ENOUGH_MEMORY);
-    return nullptr;
-  }
+  const int memory = file == INVALID_HANDLE_VALUE
+                         ? CreateSharedMemory(size, name)
+                         : OpenFileMemory(file, (protect & 0xFF) == PAGE_READWRITE, &size);
+  if (memory < 0) return nullptr;
   return HandleOf(new FileMapping(memory, size, !(protect & SEC_RESERVE)));
 }
 
@@ -420,4 +457,21 @@ BOOL UnmapViewOfFile(LPCVOID base) {
   }
   RemoveReservation(*view);
   return TRUE;
+}
+
+BOOL FlushViewOfFile(LPCVOID base, SIZE_T size) {
+  PageRange pages;
+  {
+    std::lock_guard lock(memory_mutex);
+    const PageRange start = PagesOf(base, size ? size : 1);
+    const Reservation* view = FindReservation(start);
+    if (!view || !view->mapping) {
+      SetLastError(ERROR_INVALID_ADDRESS);
+      return FALSE;
+    }
+    pages = size ? start : PageRange{start.first, view->pages.end() - start.first};
+  }
+  if (msync(pages.address(), pages.size(), MS_SYNC) == 0) return TRUE;
+  SetLastErrorFromErrno();
+  return FALSE;
 }
