@@ -21,6 +21,13 @@ function(zub_room name)
   endif()
 endfunction()
 
+# zub_guest_code(<name>): a room of recompiled functions. Guests loop through tail calls, which only
+# optimised code turns into jumps; and what they do to their own memory is no sanitizer's business.
+function(zub_guest_code name)
+  zub_room(${name} ${ARGN})
+  target_compile_options(${name} PRIVATE -O2 -fno-sanitize=all)
+endfunction()
+
 # zub_link(<target> <room> ...): links the rooms that exist, whole.
 function(zub_link target)
   foreach(room ${ARGN})
