@@ -28,6 +28,15 @@ class MappedPtr {
   T* operator->() const { return host_pointer_; }
   std::add_lvalue_reference_t<T> operator*() const { return *host_pointer_; }
 
+  // A field of the record that this points to.
+  template <class U, class Record>
+  MappedPtr<U> member(U Record::*field) const {
+    U* address = &(host_pointer_->*field);
+    const auto offset =
+        reinterpret_cast<uintptr_t>(address) - reinterpret_cast<uintptr_t>(host_pointer_);
+    return {address, guest_address_ + static_cast<uint32_t>(offset)};
+  }
+
   template <class U>
   MappedPtr<U> as() const {
     return {reinterpret_cast<U*>(host_pointer_), guest_address_};

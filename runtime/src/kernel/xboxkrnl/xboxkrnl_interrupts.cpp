@@ -1,0 +1,158 @@
+// Spin locks, interrupt request levels, critical regions, and asynchronous and deferred calls.
+//
+// All of them live in guest memory. The interrupt request level is a byte that the guest reads back
+// and that blocks nothing; deferred calls are recorded and never run.
+
+#include "zub/core/bits.h"
+#include "zub/core/global_mutex.h"
+#include "zub/core/log.h"
+#include "zub/kernel/export_binding.h"
+#include "zub/system/guest_apc.h"
+#include "zub/system/guest_spin_lock.h"
+#include "zub/system/kernel_state.h"
+#include "zub/system/memory.h"
+
+namespace zub::kernel::xboxkrnl {
+namespace {
+
+using system::KernelState;
+using system::XThread;
+
+uint8_t& CallingIrql(const PPCContext& context) {
+  return KernelState::Shared()->memory()->TranslateVirtual<KPCR>(context.r13.u32)->irql;
+}
+
+}  // namespace
+
+// Spin locks. A held one contains its owner's KPCR address.
+
+uint32_t KfAcquireSpinLock_entry(PPCContext& context, MappedPtr<be_u32> lock) {
+  return AcquireGuestSpinLock(context, lock.get(), true);
+}
+ZUB_EXPORT(KfAcquireSpinLock);
+
+void KfReleaseSpinLock_entry(PPCContext& context, MappedPtr<be_u32> lock, uint32_t previous_irql) {
+  ReleaseGuestSpinLock(context, lock.get(), previous_irql, true);
+}
+ZUB_EXPORT(KfReleaseSpinLock);
+
+void KeAcquireSpinLockAtRaisedIrql_entry(PPCContext& context, MappedPtr<be_u32> lock) {
+  AcquireGuestSpinLock(context, lock.get(), false);
+}
+ZUB_EXPORT(KeAcquireSpinLockAtRaisedIrql);
+
+bool KeTryToAcquireSpinLockAtRaisedIrql_entry(PPCContext& context, MappedPtr<be_u32> lock) {
+  return AtomicCompareExchange32(0, ByteSwap(context.r13.u32), &lock->raw);
+}
+ZUB_EXPORT(KeTryToAcquireSpinLockAtRaisedIrql);
+
+void KeReleaseSpinLockFromRaisedIrql_entry(MappedPtr<be_u32> lock) { AtomicStore32(0, &lock->raw); }
+ZUB_EXPORT(KeReleaseSpinLockFromRaisedIrql);
+
+// Interrupt request levels.
+
+uint32_t KfRaiseIrql_entry(PPCContext& context, uint8_t irql) {
+  return std::exchange(CallingIrql(context), irql);
+}
+ZUB_EXPORT(KfRaiseIrql);
+
+void KfLowerIrql_entry(PPCContext& context, uint8_t irql) { CallingIrql(context) = irql; }
+ZUB_EXPORT(KfLowerIrql);
+
+uint32_t KeRaiseIrqlToDpcLevel_entry(PPCContext& context) {
+  return std::exchange(CallingIrql(context), kDispatchLevel);
+}
+ZUB_EXPORT(KeRaiseIrqlToDpcLevel);
+
+// Critical regions keep kernel-mode calls away.
+
+void KeEnterCriticalRegion_entry() { XThread::Current()->DisableKernelApcs(); }
+ZUB_EXPORT(KeEnterCriticalRegion);
+
+void KeLeaveCriticalRegion_entry() { XThread::Current()->EnableKernelApcs(); }
+ZUB_EXPORT(KeLeaveCriticalRegion);
+
+// Asynchronous calls.
+
+void KeInitializeApc_entry(MappedPtr<KAPC> apc, uint32_t thread, uint32_t kernel_routine,
+                           uint32_t rundown_routine, uint32_t normal_routine,
+                           uint32_t processor_mode, uint32_t normal_context) {
+  if (!apc) return;
+  InitializeGuestApc(apc.get(), thread, kernel_routine, rundown_routine, normal_routine,
+                     processor_mode, normal_context);
+}
+ZUB_EXPORT(KeInitializeApc);
+
+bool KeInsertQueueApc_entry(PPCContext& context, MappedPtr<KAPC> apc, uint32_t argument1,
+                            uint32_t argument2, uint32_t priority_increment) {
+  return apc && InsertGuestApc(apc.get(), argument1, argument2, priority_increment, context);
+}
+ZUB_EXPORT(KeInsertQueueApc);
+
+bool KeRemoveQueueApc_entry(PPCContext& context, MappedPtr<KAPC> apc) {
+  if (!apc || !apc->thread) return false;
+  memory::Memory* memory = KernelState::Shared()->memory();
+  KTHREAD* thread = memory->TranslateVirtual<KTHREAD>(apc->thread);
+  const uint8_t previous_irql = AcquireGuestSpinLock(context, &thread->apc_lock, true);
+  const bool was_inserted = apc->inserted != 0;
+  if (was_inserted) {
+    apc->inserted = 0;
+    memory->TranslateVirtual<GuestListEntry>(apc->link.previous)->next = apc->link.next;
+    memory->TranslateVirtual<GuestListEntry>(apc->link.next)->previous = apc->link.previous;
+  }
+  ReleaseGuestSpinLock(context, &thread->apc_lock, previous_irql, true);
+  return was_inserted;
+}
+ZUB_EXPORT(KeRemoveQueueApc);
+
+void NtQueueApcThread_entry(uint32_t handle, uint32_t routine, uint32_t context, uint32_t argument1,
+                            uint32_t argument2) {
+  const auto thread = KernelState::Shared()->object_table()->ObjectRefForHandle<XThread>(handle);
+  if (!thread) {
+    ZUB_ERROR(Krnl, "NtQueueApcThread: Incorrect thread handle! Might cause crash");
+    return;
+  }
+  if (!routine) {
+    ZUB_ERROR(Krnl, "NtQueueApcThread: Incorrect apc routine! Might cause crash");
+    return;
+  }
+  thread->EnqueueApc(routine, context, argument1, argument2);
+}
+ZUB_EXPORT(NtQueueApcThread);
+
+// Deferred calls stay queued until the guest removes them.
+
+void KeInitializeDpc_entry(MappedPtr<KDPC> dpc, uint32_t routine, uint32_t context) {
+  if (!dpc) return;
+  dpc->type = KDPC::kType;
+  dpc->unused_02 = 0;
+  dpc->routine = routine;
+  dpc->context = context;
+}
+ZUB_EXPORT(KeInitializeDpc);
+
+bool KeInsertQueueDpc_entry(MappedPtr<KDPC> dpc, uint32_t argument1, uint32_t argument2) {
+  if (!dpc) return false;
+  const uint32_t link = dpc.guest_address() + offsetof(KDPC, link);
+  const GlobalLock lock = AcquireGlobalMutex();
+  system::GuestLinkedList* queue = KernelState::Shared()->queued_dpcs();
+  if (queue->IsQueued(link)) return false;
+  dpc->system_argument1 = argument1;
+  dpc->system_argument2 = argument2;
+  queue->Insert(link);
+  return true;
+}
+ZUB_EXPORT(KeInsertQueueDpc);
+
+bool KeRemoveQueueDpc_entry(MappedPtr<KDPC> dpc) {
+  if (!dpc) return false;
+  const uint32_t link = dpc.guest_address() + offsetof(KDPC, link);
+  const GlobalLock lock = AcquireGlobalMutex();
+  system::GuestLinkedList* queue = KernelState::Shared()->queued_dpcs();
+  if (!queue->IsQueued(link)) return false;
+  queue->Remove(link);
+  return true;
+}
+ZUB_EXPORT(KeRemoveQueueDpc);
+
+}  // namespace zub::kernel::xboxkrnl

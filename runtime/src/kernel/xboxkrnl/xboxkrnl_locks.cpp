@@ -1,0 +1,223 @@
+// Read-write locks and interlocked lists, which the guest keeps in its own memory.
+//
+// A read-write lock is handed over when it is released: to all waiting readers when a writer
+// leaves, else to one waiting writer. Who waits is counted already, so it holds the lock when its
+// wait ends.
+
+#include <bit>
+
+#include "xboxkrnl/xboxkrnl_threading.h"
+#include "zub/core/bits.h"
+#include "zub/kernel/export_binding.h"
+#include "zub/system/guest_spin_lock.h"
+#include "zub/system/kernel_state.h"
+#include "zub/system/memory.h"
+#include "zub/system/sync_objects.h"
+
+namespace zub::kernel::xboxkrnl {
+namespace {
+
+using system::KernelState;
+using system::XEvent;
+using system::XObject;
+using system::XSemaphore;
+
+constexpr int32_t kFree = -1;
+constexpr int32_t kNoReaderLimit = 0x7FFFFFFF;
+constexpr uint32_t kWaitReasonLock = 7;
+
+// Guards the counters of a read-write lock. Nobody waits while holding it.
+class CounterLock {
+ public:
+  CounterLock(PPCContext& context, ERWLOCK* lock)
+      : context_(context),
+        spin_lock_(&lock->spin_lock),
+        previous_irql_(AcquireGuestSpinLock(context, spin_lock_, true)) {}
+  ~CounterLock() { ReleaseGuestSpinLock(context_, spin_lock_, previous_irql_, true); }
+  CounterLock(const CounterLock&) = delete;
+
+ private:
+  PPCContext& context_;
+  be_u32* const spin_lock_;
+  const uint8_t previous_irql_;
+};
+
+void WaitForHandOver(DISPATCHER_HEADER* header) {
+  if (const auto object = XObject::FromGuestObject(KernelState::Shared(), header)) {
+    object->WaitForSignal(kWaitReasonLock, kKernelMode, false, nullptr);
+  }
+}
+
+void HandOverToWriter(ERWLOCK* lock) {
+  if (const auto event =
+          XObject::FromGuestObject<XEvent>(KernelState::Shared(), &lock->writer_event)) {
+    event->Set(0, false);
+  }
+}
+
+void HandOverToReaders(ERWLOCK* lock, int32_t count) {
+  if (const auto semaphore = XObject::FromGuestObject<XSemaphore>(KernelState::Shared(),
+                                                                  &lock->reader_semaphore.header)) {
+    semaphore->Release(count, nullptr);
+  }
+}
+
+// Whether a reader may join: the lock is free, or readers hold it and no writer waits.
+bool IsOpenToReaders(const ERWLOCK& lock) {
+  return lock.lock_count < 0 || (lock.readers_in && !lock.writers_waiting);
+}
+
+}  // namespace
+
+void ExInitializeReadWriteLock_entry(MappedPtr<ERWLOCK> lock) {
+  if (!lock) return;
+  lock->lock_count = kFree;
+  lock->writers_waiting = 0;
+  lock->readers_waiting = 0;
+  lock->readers_in = 0;
+  InitializeGuestEvent(lock.member(&ERWLOCK::writer_event), kSynchronizationEvent, 0);
+  InitializeGuestSemaphore(lock.member(&ERWLOCK::reader_semaphore), 0, kNoReaderLimit);
+  lock->spin_lock = 0;
+}
+ZUB_EXPORT(ExInitializeReadWriteLock);
+
+void ExAcquireReadWriteLockExclusive_entry(PPCContext& context, MappedPtr<ERWLOCK> lock) {
+  if (!lock) return;
+  {
+    const CounterLock counters(context, lock.get());
+    const bool was_free = lock->lock_count == kFree;
+    lock->lock_count += 1;
+    if (was_free) return;
+    lock->writers_waiting += 1;
+  }
+  WaitForHandOver(&lock->writer_event);
+}
+ZUB_EXPORT(ExAcquireReadWriteLockExclusive);
+
+bool ExTryToAcquireReadWriteLockExclusive_entry(PPCContext& context, MappedPtr<ERWLOCK> lock) {
+  if (!lock) return false;
+  const CounterLock counters(context, lock.get());
+  if (lock->lock_count >= 0) return false;
+  lock->lock_count = 0;
+  return true;
+}
+ZUB_EXPORT(ExTryToAcquireReadWriteLockExclusive);
+
+void ExAcquireReadWriteLockShared_entry(PPCContext& context, MappedPtr<ERWLOCK> lock) {
+  if (!lock) return;
+  {
+    const CounterLock counters(context, lock.get());
+    const bool joins = IsOpenToReaders(*lock);
+    lock->lock_count += 1;
+    if (joins) {
+      lock->readers_in += 1;
+      return;
+    }
+    lock->readers_waiting += 1;
+  }
+  WaitForHandOver(&lock->reader_semaphore.header);
+}
+ZUB_EXPORT(ExAcquireReadWriteLockShared);
+
+bool ExTryToAcquireReadWriteLockShared_entry(PPCContext& context, MappedPtr<ERWLOCK> lock) {
+  if (!lock) return false;
+  const CounterLock counters(context, lock.get());
+  if (!IsOpenToReaders(*lock)) return false;
+  lock->lock_count += 1;
+  lock->readers_in += 1;
+  return true;
+}
+ZUB_EXPORT(ExTryToAcquireReadWriteLockShared);
+
+void ExReleaseReadWriteLock_entry(PPCContext& context, MappedPtr<ERWLOCK> lock) {
+  if (!lock) return;
+  uint32_t readers_to_admit = 0;
+  {
+    const CounterLock counters(context, lock.get());
+    const int32_t count = lock->lock_count;
+    lock->lock_count = count - 1;
+    if (count <= 0) {
+      lock->readers_in = 0;
+      return;
+    }
+    if (lock->readers_in) {
+      lock->readers_in -= 1;
+      if (lock->readers_in) return;
+    } else {
+      readers_to_admit = lock->readers_waiting;
+    }
+    if (readers_to_admit) {
+      lock->readers_in = readers_to_admit;
+      lock->readers_waiting = 0;
+    } else {
+      lock->writers_waiting -= 1;
+    }
+  }
+  if (readers_to_admit) {
+    HandOverToReaders(lock.get(), readers_to_admit);
+  } else {
+    HandOverToWriter(lock.get());
+  }
+}
+ZUB_EXPORT(ExReleaseReadWriteLock);
+
+// Interlocked lists. The sequence number, which every push raises, makes a removal fail when the
+// list has changed under it, even when the same entry is first again.
+
+namespace {
+
+uint64_t ReadHeader(const SLIST_HEADER* header) {
+  return __atomic_load_n(reinterpret_cast<const uint64_t*>(header), __ATOMIC_SEQ_CST);
+}
+
+bool ExchangeHeader(SLIST_HEADER* header, uint64_t expected, const SLIST_HEADER& desired) {
+  return AtomicCompareExchange64(expected, std::bit_cast<uint64_t>(desired),
+                                 reinterpret_cast<uint64_t*>(header));
+}
+
+be_u32* NextOf(uint32_t entry) {
+  return KernelState::Shared()->memory()->TranslateVirtual<be_u32>(entry);
+}
+
+}  // namespace
+
+// Answers the entry that was first before.
+uint32_t InterlockedPushEntrySList_entry(MappedPtr<SLIST_HEADER> header, MappedPtr<be_u32> entry) {
+  if (!header || !entry) return 0;
+  for (;;) {
+    const uint64_t seen = ReadHeader(header.get());
+    SLIST_HEADER changed = std::bit_cast<SLIST_HEADER>(seen);
+    const uint32_t first = changed.first;
+    *entry = first;
+    changed.first = entry.guest_address();
+    changed.depth += 1;
+    changed.sequence += 1;
+    if (ExchangeHeader(header.get(), seen, changed)) return first;
+  }
+}
+ZUB_EXPORT(InterlockedPushEntrySList);
+
+uint32_t InterlockedPopEntrySList_entry(MappedPtr<SLIST_HEADER> header) {
+  if (!header) return 0;
+  for (;;) {
+    const uint64_t seen = ReadHeader(header.get());
+    SLIST_HEADER changed = std::bit_cast<SLIST_HEADER>(seen);
+    const uint32_t first = changed.first;
+    if (!first) return 0;
+    changed.first = NextOf(first)->value();
+    changed.depth -= 1;
+    if (ExchangeHeader(header.get(), seen, changed)) return first;
+  }
+}
+ZUB_EXPORT(InterlockedPopEntrySList);
+
+uint32_t InterlockedFlushSList_entry(MappedPtr<SLIST_HEADER> header) {
+  if (!header) return 0;
+  for (;;) {
+    const uint64_t seen = ReadHeader(header.get());
+    if (ExchangeHeader(header.get(), seen, {})) return std::bit_cast<SLIST_HEADER>(seen).first;
+  }
+}
+ZUB_EXPORT(InterlockedFlushSList);
+
+}  // namespace zub::kernel::xboxkrnl
