@@ -1,6 +1,6 @@
 #include "zub/core/swap_copy.h"
 
-#include <tmmintrin.h>
+#include <immintrin.h>
 
 #include <cstdint>
 #include <cstring>
@@ -57,6 +57,27 @@ struct Unaligned {
   static void Store(__m128i* destination, __m128i value) { _mm_storeu_si128(destination, value); }
 };
 
+// Two vectors at a time, where the processor can: data in the cache comes faster than the narrow
+// stores take it. Answers how many vectors it converted.
+template <class Swap>
+[[gnu::target("avx2")]] size_t SwapCopyWide(__m128i* to, const __m128i* from, size_t vectors) {
+  const __m256i shuffle = _mm256_broadcastsi128_si256(Swap::Shuffle());
+  const size_t wide = vectors / 8 * 8;
+  for (size_t i = 0; i < wide; i += 8) {
+    const auto* source = reinterpret_cast<const __m256i*>(from + i);
+    auto* destination = reinterpret_cast<__m256i*>(to + i);
+    const __m256i a = _mm256_shuffle_epi8(_mm256_loadu_si256(source), shuffle);
+    const __m256i b = _mm256_shuffle_epi8(_mm256_loadu_si256(source + 1), shuffle);
+    const __m256i c = _mm256_shuffle_epi8(_mm256_loadu_si256(source + 2), shuffle);
+    const __m256i d = _mm256_shuffle_epi8(_mm256_loadu_si256(source + 3), shuffle);
+    _mm256_storeu_si256(destination, a);
+    _mm256_storeu_si256(destination + 1, b);
+    _mm256_storeu_si256(destination + 2, c);
+    _mm256_storeu_si256(destination + 3, d);
+  }
+  return wide;
+}
+
 template <class Swap, class Access>
 void SwapCopy(void* destination, const void* source, size_t count) {
   using Element = typename Swap::Element;
@@ -66,6 +87,12 @@ void SwapCopy(void* destination, const void* source, size_t count) {
   const auto* from = static_cast<const __m128i*>(source);
   auto* to = static_cast<__m128i*>(destination);
   size_t vectors = count / kPerVector;
+  if (vectors >= 8 && __builtin_cpu_supports("avx2")) {
+    const size_t done = SwapCopyWide<Swap>(to, from, vectors);
+    from += done;
+    to += done;
+    vectors -= done;
+  }
   for (; vectors >= 4; vectors -= 4, from += 4, to += 4) {
     const __m128i a = _mm_shuffle_epi8(Access::Load(from), shuffle);
     const __m128i b = _mm_shuffle_epi8(Access::Load(from + 1), shuffle);
