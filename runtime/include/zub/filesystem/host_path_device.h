@@ -1,0 +1,30 @@
+// A folder of the host as a device.
+//
+// Whoever rewrites a file of a writable device works on a copy, which takes the file's place when
+// the last user closes or flushes it: a crash leaves the old file or the new one.
+#pragma once
+
+#include <filesystem>
+
+#include "zub/filesystem/device.h"
+
+namespace zub::filesystem {
+
+class HostFolder;
+
+class HostPathDevice : public Device {
+ public:
+  HostPathDevice(std::string_view mount_path, const ::std::filesystem::path& host_folder,
+                 bool read_only);
+  ~HostPathDevice() override;
+
+  bool Initialize() override;
+  std::shared_ptr<Entry> ResolvePath(std::string_view path) override;
+  X_STATUS CreateEntry(std::string_view path, bool is_directory,
+                       std::shared_ptr<Entry>* out_entry) override;
+
+ private:
+  const std::shared_ptr<HostFolder> folder_;
+};
+
+}  // namespace zub::filesystem

@@ -1,0 +1,23 @@
+// A file name with '*' for any run of characters and '?' for one. ASCII case does not matter.
+#pragma once
+
+#include <string>
+#include <string_view>
+
+namespace zub::filesystem {
+
+class WildcardPattern {
+ public:
+  // Matches everything until it is set.
+  WildcardPattern() { SetPattern("*"); }
+  explicit WildcardPattern(std::string_view text) { SetPattern(text); }
+
+  // "*.*" stands for every name, with a dot or without.
+  void SetPattern(std::string_view text);
+  bool Matches(std::string_view name) const;
+
+ private:
+  std::string pattern_;  // lower case
+};
+
+}  // namespace zub::filesystem
