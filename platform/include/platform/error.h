@@ -31,6 +31,8 @@ inline constexpr DWORD ERROR_INVALID_ADDRESS = 487;
 inline constexpr DWORD ERROR_NOACCESS = 998;
 inline constexpr DWORD ERROR_FILE_INVALID = 1006;
 inline constexpr DWORD ERROR_CANCELLED = 1223;
+inline constexpr DWORD ERROR_ALREADY_FIBER = 1280;
+inline constexpr DWORD ERROR_ALREADY_THREAD = 1281;
 
 DWORD GetLastError();
 void SetLastError(DWORD code);

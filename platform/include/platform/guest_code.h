@@ -107,10 +107,10 @@ class GuestMutex {
   // How often the calling thread holds it.
   uint32_t depth() const { return thread_mark.mutex == this ? depth_ : 0; }
 
- private:
-  void Acquire();
-  void Release();
+  // For the thread that holds it: gives back what it took since it held it `depth` times.
+  void ReleaseTo(uint32_t depth);
 
+ private:
   std::atomic<uint32_t> state_{0};  // 0 free, 1 held, 2 held with waiters
   uint32_t depth_ = 0;              // its holder's
 };

@@ -2,11 +2,12 @@
 
 #include "platform/error.h"
 #include "platform/handle.h"
+#include "platform/threads.h"
 
 namespace platform {
 
 KernelObject* ObjectFromHandle(HANDLE handle) {
-  if (handle == nullptr || handle == INVALID_HANDLE_VALUE) {
+  if (!handle || handle == INVALID_HANDLE_VALUE || handle == GetCurrentThread()) {
     SetLastError(ERROR_INVALID_HANDLE);
     return nullptr;
   }

@@ -1,0 +1,224 @@
+#include "platform/threads.h"
+
+#include <pthread.h>
+#include <sched.h>
+#include <sys/resource.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <climits>
+#include <filesystem>
+#include <fstream>
+#include <iterator>
+#include <string>
+
+#include "platform/names.h"
+#include "thread.h"
+
+namespace platform {
+namespace {
+
+constexpr DWORD kMaskBits = 64;
+
+struct PriorityLevel {
+  int priority;
+  int nice;
+};
+
+constexpr PriorityLevel kPriorityLevels[] = {
+    {THREAD_PRIORITY_IDLE, 19},          {THREAD_PRIORITY_LOWEST, 4},
+    {THREAD_PRIORITY_BELOW_NORMAL, 2},   {THREAD_PRIORITY_NORMAL, 0},
+    {THREAD_PRIORITY_ABOVE_NORMAL, -2},  {THREAD_PRIORITY_HIGHEST, -4},
+    {THREAD_PRIORITY_TIME_CRITICAL, -10}};
+
+// Tried out on the calling thread: limits, rights and containers all have a say in it.
+bool MayRaisePriorities() {
+  static const bool may = [] {
+    const int before = getpriority(PRIO_PROCESS, 0);
+    if (setpriority(PRIO_PROCESS, 0, before - 1) != 0) return false;
+    return setpriority(PRIO_PROCESS, 0, before) == 0;
+  }();
+  return may;
+}
+
+DWORD_PTR MaskOf(const cpu_set_t& processors) {
+  DWORD_PTR mask = 0;
+  for (DWORD i = 0; i < kMaskBits; ++i) {
+    if (CPU_ISSET(i, &processors)) mask |= DWORD_PTR{1} << i;
+  }
+  return mask;
+}
+
+// 0, with the last error set, on failure.
+DWORD_PTR AffinityOf(pid_t thread) {
+  cpu_set_t processors;
+  if (sched_getaffinity(thread, sizeof(processors), &processors) == 0) return MaskOf(processors);
+  SetLastErrorFromErrno();
+  return 0;
+}
+
+BOOL SetAffinityOf(pid_t thread, DWORD_PTR mask) {
+  cpu_set_t processors;
+  CPU_ZERO(&processors);
+  for (DWORD i = 0; i < kMaskBits; ++i) {
+    if (mask >> i & 1) CPU_SET(i, &processors);
+  }
+  if (sched_setaffinity(thread, sizeof(processors), &processors) == 0) return TRUE;
+  SetLastErrorFromErrno();
+  return FALSE;
+}
+
+DWORD_PTR SystemMask() {
+  const long count = std::clamp(sysconf(_SC_NPROCESSORS_CONF), 1L, long{kMaskBits});
+  return ~DWORD_PTR{0} >> (kMaskBits - count);
+}
+
+}  // namespace
+}  // namespace platform
+
+using namespace platform;
+
+HANDLE CreateThread(LPVOID, SIZE_T stack_size, LPTHREAD_START_ROUTINE routine, LPVOID parameter,
+                    DWORD flags, LPDWORD thread_id) {
+  pthread_attr_t attributes;
+  pthread_attr_init(&attributes);
+  pthread_attr_setdetachstate(&attributes, PTHREAD_CREATE_DETACHED);
+  if (stack_size != 0) {
+    const SIZE_T page = sysconf(_SC_PAGESIZE);
+    const SIZE_T size = std::max<SIZE_T>(stack_size, PTHREAD_STACK_MIN);
+    pthread_attr_setstacksize(&attributes, (size + page - 1) / page * page);
+  }
+
+  auto* const thread = new Thread({routine, parameter}, flags & CREATE_SUSPENDED);
+  thread->Retain();  // the thread's own reference
+  pthread_t host_thread;
+  const int error = pthread_create(&host_thread, &attributes, Thread::Run, thread);
+  pthread_attr_destroy(&attributes);
+  if (error != 0) {
+    thread->Release();
+    thread->Release();
+    errno = error;
+    SetLastErrorFromErrno();
+    return nullptr;
+  }
+  if (thread_id) *thread_id = thread->id();
+  return HandleOf(thread);
+}
+
+HANDLE GetCurrentThread() { return reinterpret_cast<HANDLE>(intptr_t{-2}); }
+HANDLE GetCurrentProcess() { return INVALID_HANDLE_VALUE; }
+
+DWORD GetCurrentThreadId() {
+  static thread_local const DWORD id = gettid();
+  return id;
+}
+
+DWORD GetThreadId(HANDLE handle) {
+  const Thread* const thread = ThreadFromHandle(handle);
+  return thread ? thread->id() : 0;
+}
+
+BOOL GetExitCodeThread(HANDLE handle, LPDWORD exit_code) {
+  const Thread* const thread = ThreadFromHandle(handle);
+  if (!thread) return FALSE;
+  *exit_code = thread->exit_code();
+  return TRUE;
+}
+
+DWORD SuspendThread(HANDLE handle) {
+  Thread* const thread = ThreadFromHandle(handle);
+  return thread ? thread->Suspend() : MAXDWORD;
+}
+
+DWORD ResumeThread(HANDLE handle) {
+  Thread* const thread = ThreadFromHandle(handle);
+  return thread ? thread->Resume() : MAXDWORD;
+}
+
+BOOL TerminateThread(HANDLE handle, DWORD exit_code) {
+  Thread* const thread = ThreadFromHandle(handle);
+  if (!thread) return FALSE;
+  thread->Terminate(exit_code);
+  return TRUE;
+}
+
+DWORD QueueUserAPC(PAPCFUNC routine, HANDLE handle, ULONG_PTR data) {
+  Thread* const thread = ThreadFromHandle(handle);
+  if (!thread) return FALSE;
+  WakeList wakes;
+  WaitLock lock;
+  if (thread->QueueCall({routine, data}, wakes)) return TRUE;
+  SetLastError(ERROR_GEN_FAILURE);
+  return FALSE;
+}
+
+BOOL SetThreadPriority(HANDLE handle, int priority) {
+  Thread* const thread = ThreadFromHandle(handle);
+  if (!thread) return FALSE;
+  const auto* const level =
+      std::find_if(std::begin(kPriorityLevels), std::end(kPriorityLevels),
+                   [&](const PriorityLevel& candidate) { return candidate.priority == priority; });
+  if (level == std::end(kPriorityLevels)) {
+    SetLastError(ERROR_INVALID_PARAMETER);
+    return FALSE;
+  }
+  thread->priority = priority;
+  if (MayRaisePriorities()) setpriority(PRIO_PROCESS, thread->id(), level->nice);
+  return TRUE;
+}
+
+int GetThreadPriority(HANDLE handle) {
+  const Thread* const thread = ThreadFromHandle(handle);
+  return thread ? thread->priority.load() : THREAD_PRIORITY_ERROR_RETURN;
+}
+
+DWORD_PTR SetThreadAffinityMask(HANDLE handle, DWORD_PTR mask) {
+  const Thread* const thread = ThreadFromHandle(handle);
+  if (!thread) return 0;
+  const DWORD_PTR previous = AffinityOf(thread->id());
+  return previous != 0 && SetAffinityOf(thread->id(), mask) ? previous : 0;
+}
+
+BOOL GetThreadGroupAffinity(HANDLE handle, GROUP_AFFINITY* affinity) {
+  const Thread* const thread = ThreadFromHandle(handle);
+  if (!thread) return FALSE;
+  *affinity = {AffinityOf(thread->id()), 0, {}};
+  return affinity->Mask != 0;
+}
+
+BOOL GetProcessAffinityMask(HANDLE, DWORD_PTR* process_mask, DWORD_PTR* system_mask) {
+  *process_mask = AffinityOf(getpid());
+  *system_mask = SystemMask();
+  return *process_mask != 0;
+}
+
+// The host keeps a mask for each thread; new threads inherit it.
+BOOL SetProcessAffinityMask(HANDLE, DWORD_PTR mask) {
+  BOOL done = SetAffinityOf(getpid(), mask);
+  std::error_code error;
+  for (const auto& thread : std::filesystem::directory_iterator("/proc/self/task", error)) {
+    // One that has ended meanwhile is no failure.
+    SetAffinityOf(std::stoi(thread.path().filename()), mask);
+  }
+  return done;
+}
+
+BOOL SwitchToThread() { return sched_yield() == 0; }
+
+HRESULT SetThreadDescription(HANDLE handle, LPCWSTR description) {
+  constexpr size_t kLongestName = 15;
+  constexpr HRESULT kFail = static_cast<HRESULT>(0x80004005);
+
+  const Thread* const thread = ThreadFromHandle(handle);
+  if (!thread) return kFail;
+  std::string name = HostName(description);
+  if (name.size() > kLongestName) {
+    size_t end = kLongestName;
+    while (end > 0 && (name[end] & 0xC0) == 0x80) --end;  // not inside a character
+    name.resize(end);
+  }
+  std::ofstream file("/proc/self/task/" + std::to_string(thread->id()) + "/comm");
+  file << name;
+  return file.flush() ? 0 : kFail;
+}

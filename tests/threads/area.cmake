@@ -1,0 +1,1 @@
+zub_test(threads ROOMS ${ZUB_CORE_ROOMS} LABELS threads TIMEOUT 120)

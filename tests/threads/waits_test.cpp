@@ -1,0 +1,318 @@
+// The wait engine: what each object gives to whom, and that nothing is lost or taken in part.
+
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <chrono>
+#include <random>
+#include <thread>
+#include <vector>
+
+#include "platform/error.h"
+#include "platform/synchronization.h"
+#include "platform/threads.h"
+#include "platform/time.h"
+
+namespace {
+
+using Clock = std::chrono::steady_clock;
+
+// Closes its handle.
+class Handle {
+ public:
+  explicit Handle(HANDLE handle) : handle_(handle) { EXPECT_TRUE(handle); }
+  ~Handle() { CloseHandle(handle_); }
+  Handle(const Handle&) = delete;
+  operator HANDLE() const { return handle_; }  // NOLINT: stands for it
+
+ private:
+  const HANDLE handle_;
+};
+
+HANDLE ManualEvent(bool set = false) { return CreateEventW(nullptr, TRUE, set, nullptr); }
+HANDLE AutoEvent(bool set = false) { return CreateEventW(nullptr, FALSE, set, nullptr); }
+
+DWORD WaitAny(std::initializer_list<HANDLE> objects, DWORD milliseconds = 0) {
+  return WaitForMultipleObjects(objects.size(), objects.begin(), FALSE, milliseconds);
+}
+DWORD WaitAll(std::initializer_list<HANDLE> objects, DWORD milliseconds = 0) {
+  return WaitForMultipleObjects(objects.size(), objects.begin(), TRUE, milliseconds);
+}
+
+// Gives the other threads time to fall asleep in their waits. Tests hold whether they did or not.
+void LetOthersWait() { std::this_thread::sleep_for(std::chrono::milliseconds(20)); }
+
+TEST(Waits, EventsGiveThemselvesToOneOrToAll) {
+  const Handle manual(ManualEvent(true));
+  const Handle automatic(AutoEvent(true));
+  EXPECT_EQ(WaitForSingleObject(manual, 0), WAIT_OBJECT_0);
+  EXPECT_EQ(WaitForSingleObject(manual, 0), WAIT_OBJECT_0);
+  EXPECT_TRUE(platform::IsSignaled(automatic));
+  EXPECT_EQ(WaitForSingleObject(automatic, 0), WAIT_OBJECT_0);
+  EXPECT_FALSE(platform::IsSignaled(automatic));
+  EXPECT_EQ(WaitForSingleObject(automatic, 0), WAIT_TIMEOUT);
+
+  const auto start = Clock::now();
+  EXPECT_EQ(WaitForSingleObject(automatic, 30), WAIT_TIMEOUT);
+  EXPECT_GE(Clock::now() - start, std::chrono::milliseconds(30));
+}
+
+TEST(Waits, PulseReleasesOnlyWhoWaits) {
+  for (const bool manual : {false, true}) {
+    const Handle event(CreateEventW(nullptr, manual, FALSE, nullptr));
+    std::atomic<int> released{0};
+    std::vector<std::jthread> threads;
+    for (int i = 0; i < 3; ++i) {
+      threads.emplace_back(
+          [&] { released += WaitForSingleObject(event, INFINITE) == WAIT_OBJECT_0; });
+    }
+    LetOthersWait();
+    EXPECT_TRUE(PulseEvent(event));
+    LetOthersWait();
+    EXPECT_EQ(released, manual ? 3 : 1);
+    EXPECT_EQ(WaitForSingleObject(event, 0), WAIT_TIMEOUT);
+    while (released != 3) SetEvent(event);
+  }
+}
+
+TEST(Waits, SemaphoresRefuseWhatExceedsTheirMaximum) {
+  const Handle semaphore(CreateSemaphoreW(nullptr, 1, 3, nullptr));
+  LONG previous = -1;
+  EXPECT_FALSE(ReleaseSemaphore(semaphore, 3, &previous));
+  EXPECT_EQ(GetLastError(), ERROR_TOO_MANY_POSTS);
+  EXPECT_EQ(previous, -1);
+  EXPECT_FALSE(ReleaseSemaphore(semaphore, 0, nullptr));
+  EXPECT_TRUE(ReleaseSemaphore(semaphore, 2, &previous));
+  EXPECT_EQ(previous, 1);
+  for (int i = 0; i < 3; ++i) EXPECT_EQ(WaitForSingleObject(semaphore, 0), WAIT_OBJECT_0);
+  EXPECT_EQ(WaitForSingleObject(semaphore, 0), WAIT_TIMEOUT);
+  EXPECT_FALSE(CreateSemaphoreW(nullptr, 2, 1, nullptr));
+}
+
+TEST(Waits, MutexesBelongToTheirThread) {
+  const Handle mutex(CreateMutexW(nullptr, TRUE, nullptr));
+  EXPECT_EQ(WaitForSingleObject(mutex, 0), WAIT_OBJECT_0);
+  std::jthread([&] {
+    EXPECT_EQ(WaitForSingleObject(mutex, 0), WAIT_TIMEOUT);
+    EXPECT_FALSE(ReleaseMutex(mutex));
+    EXPECT_EQ(GetLastError(), ERROR_NOT_OWNER);
+  }).join();
+  EXPECT_TRUE(ReleaseMutex(mutex));
+  EXPECT_TRUE(ReleaseMutex(mutex));
+  EXPECT_FALSE(ReleaseMutex(mutex));
+
+  // Whose owner has ended goes to the next one, who is told.
+  const Handle event(ManualEvent());
+  std::jthread([&] { WaitForSingleObject(mutex, INFINITE); }).join();
+  EXPECT_EQ(WaitAny({event, mutex}), WAIT_ABANDONED_0 + 1);
+  EXPECT_TRUE(ReleaseMutex(mutex));
+  EXPECT_EQ(WaitForSingleObject(mutex, 0), WAIT_OBJECT_0);
+  EXPECT_TRUE(ReleaseMutex(mutex));
+}
+
+TEST(Waits, ForSeveralTakeOneOrAllOfThem) {
+  const Handle first(AutoEvent());
+  const Handle second(AutoEvent(true));
+  const Handle third(CreateSemaphoreW(nullptr, 1, 1, nullptr));
+  EXPECT_EQ(WaitAll({first, second, third}), WAIT_TIMEOUT);
+  EXPECT_EQ(WaitAll({second, third}), WAIT_OBJECT_0) << "the wait before took something";
+  EXPECT_EQ(WaitAny({first, second, third}), WAIT_TIMEOUT);
+  SetEvent(second);
+  ReleaseSemaphore(third, 1, nullptr);
+  EXPECT_EQ(WaitAny({first, second, third}), WAIT_OBJECT_0 + 1);
+  EXPECT_EQ(WaitAny({first, second, third}), WAIT_OBJECT_0 + 2);
+
+  // A waiter that cannot get everything leaves the rest to others.
+  std::jthread waiter([&] { EXPECT_EQ(WaitAll({first, second}, INFINITE), WAIT_OBJECT_0); });
+  LetOthersWait();
+  SetEvent(second);
+  EXPECT_EQ(WaitForSingleObject(second, 0), WAIT_OBJECT_0);
+  SetEvent(first);
+  SetEvent(second);
+
+  EXPECT_EQ(WaitAll({first, first}), WAIT_FAILED);
+  const std::vector<HANDLE> many(MAXIMUM_WAIT_OBJECTS + 1, third);
+  EXPECT_EQ(WaitForMultipleObjects(many.size(), many.data(), FALSE, 0), WAIT_FAILED);
+  EXPECT_EQ(WaitForMultipleObjects(0, many.data(), FALSE, 0), WAIT_FAILED);
+  EXPECT_EQ(WaitForSingleObject(nullptr, 0), WAIT_FAILED);
+}
+
+TEST(Waits, SignalAndWaitAreOneStep) {
+  // Two threads hand a token to and fro by pulses, which are lost on a thread that does not wait.
+  constexpr int kRounds = 2000;
+  const Handle ping(AutoEvent());
+  const Handle pong(AutoEvent());
+  std::jthread other([&] {
+    WaitForSingleObject(ping, INFINITE);
+    for (int i = 0; i < kRounds; ++i) {
+      PulseEvent(pong);
+      WaitForSingleObject(ping, INFINITE);
+    }
+    SetEvent(pong);
+  });
+  for (int i = 0; i <= kRounds; ++i) {
+    ASSERT_EQ(SignalObjectAndWait(ping, pong, 10'000, FALSE), WAIT_OBJECT_0) << i;
+  }
+
+  const Handle full(CreateSemaphoreW(nullptr, 1, 1, nullptr));
+  EXPECT_EQ(SignalObjectAndWait(full, Handle(ManualEvent(true)), 0, FALSE), WAIT_FAILED);
+  EXPECT_EQ(GetLastError(), ERROR_TOO_MANY_POSTS);
+}
+
+TEST(Waits, QueuedCallsRunInAlertableWaitsAlone) {
+  static thread_local std::vector<ULONG_PTR> calls;
+  const Handle event(AutoEvent());
+  const auto call = [](ULONG_PTR data) {
+    calls.push_back(data);
+    if (data == 2)
+      QueueUserAPC([](ULONG_PTR more) { calls.push_back(more); }, GetCurrentThread(), 3);
+  };
+  QueueUserAPC(call, GetCurrentThread(), 1);
+  QueueUserAPC(call, GetCurrentThread(), 2);
+  EXPECT_EQ(WaitForSingleObjectEx(event, 0, FALSE), WAIT_TIMEOUT);
+  SetEvent(event);
+  EXPECT_EQ(WaitForSingleObjectEx(event, 0, TRUE), WAIT_OBJECT_0) << "the object comes first";
+  EXPECT_TRUE(calls.empty());
+  EXPECT_EQ(SleepEx(0, TRUE), WAIT_IO_COMPLETION);
+  EXPECT_EQ(calls, (std::vector<ULONG_PTR>{1, 2, 3}));
+  EXPECT_EQ(SleepEx(0, TRUE), 0u);
+
+  // One that comes during the wait ends it; what the thread never ran runs at its end.
+  static std::atomic<int> total{0};
+  const auto count = [](ULONG_PTR) { ++total; };
+  std::atomic<int> step{0};
+  const Handle thread(CreateThread(
+      nullptr, 0,
+      [](LPVOID step) -> DWORD {
+        EXPECT_EQ(WaitForSingleObjectEx(Handle(ManualEvent()), INFINITE, TRUE), WAIT_IO_COMPLETION);
+        auto& value = *static_cast<std::atomic<int>*>(step);
+        value = 1;
+        while (value != 2) SwitchToThread();
+        return 0;
+      },
+      &step, 0, nullptr));
+  LetOthersWait();
+  EXPECT_TRUE(QueueUserAPC(count, thread, 0));
+  while (step != 1) SwitchToThread();
+  EXPECT_TRUE(QueueUserAPC(count, thread, 0));
+  step = 2;
+  WaitForSingleObject(thread, INFINITE);
+  EXPECT_EQ(total, 2);
+  EXPECT_FALSE(QueueUserAPC(count, thread, 0));
+}
+
+LARGE_INTEGER In(int64_t milliseconds) { return {.QuadPart = -milliseconds * 10'000}; }
+
+TEST(Waits, TimersSignalAndCallTheThreadThatSetThem) {
+  static std::atomic<int> calls{0};
+  const auto routine = [](LPVOID argument, DWORD low, DWORD high) {
+    EXPECT_EQ(*static_cast<DWORD*>(argument), GetCurrentThreadId());
+    FILETIME now;
+    GetSystemTimeAsFileTime(&now);
+    EXPECT_LE((uint64_t{high} << 32 | low),
+              (uint64_t{now.dwHighDateTime} << 32 | now.dwLowDateTime));
+    ++calls;
+  };
+  DWORD id = GetCurrentThreadId();
+  const Handle timer(CreateWaitableTimerW(nullptr, FALSE, nullptr));
+  LARGE_INTEGER due = In(20);
+  const auto start = Clock::now();
+  ASSERT_TRUE(SetWaitableTimer(timer, &due, 0, routine, &id, FALSE));
+  EXPECT_EQ(WaitForSingleObject(timer, 0), WAIT_TIMEOUT);
+  EXPECT_EQ(WaitForSingleObject(timer, INFINITE), WAIT_OBJECT_0);
+  EXPECT_GE(Clock::now() - start, std::chrono::milliseconds(20));
+  EXPECT_EQ(WaitForSingleObject(timer, 0), WAIT_TIMEOUT);
+  EXPECT_EQ(calls, 0);
+  EXPECT_EQ(SleepEx(10'000, TRUE), WAIT_IO_COMPLETION);
+  EXPECT_EQ(calls, 1);
+
+  // Again and again, and what was not delivered is taken back.
+  due = In(1);
+  ASSERT_TRUE(SetWaitableTimer(timer, &due, 1, routine, &id, FALSE));
+  for (int i = 0; i < 3; ++i) EXPECT_EQ(WaitForSingleObject(timer, 10'000), WAIT_OBJECT_0);
+  EXPECT_TRUE(CancelWaitableTimer(timer));
+  EXPECT_EQ(SleepEx(5, TRUE), 0u);
+  EXPECT_EQ(calls, 1);
+
+  // A system time that has passed; setting it clears the signal before.
+  FILETIME now;
+  GetSystemTimeAsFileTime(&now);
+  due = {.QuadPart = static_cast<int64_t>(uint64_t{now.dwHighDateTime} << 32 | now.dwLowDateTime)};
+  ASSERT_TRUE(SetWaitableTimer(timer, &due, 0, nullptr, nullptr, FALSE));
+  EXPECT_EQ(WaitForSingleObject(timer, 10'000), WAIT_OBJECT_0);
+}
+
+// Threads take and give back tokens that lie in objects of all kinds. A token that is lost or taken
+// twice, and a thread that is never woken, show at the end.
+TEST(Waits, HoldUnderStress) {
+  const char* const seconds = std::getenv("ZUB_STRESS_SECONDS");
+  const auto end =
+      Clock::now() + std::chrono::milliseconds(seconds ? std::atoi(seconds) * 1000 : 700);
+  constexpr int kThreads = 12;
+  constexpr int kKinds = 4;
+  constexpr LONG kTokens = 3;
+
+  const Handle event(AutoEvent(true));
+  const Handle semaphore(CreateSemaphoreW(nullptr, kTokens, kTokens, nullptr));
+  const Handle mutex(CreateMutexW(nullptr, FALSE, nullptr));
+  const Handle timer(CreateWaitableTimerW(nullptr, FALSE, nullptr));
+  LARGE_INTEGER now = In(0);
+  SetWaitableTimer(timer, &now, 0, nullptr, nullptr, FALSE);
+
+  const HANDLE objects[kKinds] = {event, semaphore, mutex, timer};
+  const int limits[kKinds] = {1, kTokens, 1, 1};
+  std::atomic<int> holders[kKinds] = {};
+  std::atomic<int64_t> rounds{0};
+
+  const auto take = [&](int kind) { EXPECT_LE(++holders[kind], limits[kind]) << kind; };
+  const auto give_back = [&](int kind) {
+    --holders[kind];
+    LARGE_INTEGER at_once = In(0);
+    switch (kind) {
+      case 0:
+        return SetEvent(event);
+      case 1:
+        return ReleaseSemaphore(semaphore, 1, nullptr);
+      case 2:
+        return ReleaseMutex(mutex);
+      default:
+        return SetWaitableTimer(timer, &at_once, 0, nullptr, nullptr, FALSE);
+    }
+  };
+
+  {
+    std::vector<std::jthread> threads;
+    for (int seed = 0; seed < kThreads; ++seed) {
+      threads.emplace_back([&, seed] {
+        std::mt19937 random(seed);
+        while (Clock::now() < end) {
+          // A rotated run of the kinds, so that waits for all name them in every order.
+          const int first = random() % kKinds;
+          const DWORD count = 1 + random() % kKinds;
+          HANDLE wanted[kKinds];
+          for (DWORD i = 0; i < count; ++i) wanted[i] = objects[(first + i) % kKinds];
+          const bool all = random() % 2;
+          const DWORD timeout = random() % 4 ? INFINITE : random() % 2;
+          const DWORD result = WaitForMultipleObjectsEx(count, wanted, all, timeout, random() % 2);
+          if (result == WAIT_TIMEOUT || result == WAIT_IO_COMPLETION) continue;
+          ASSERT_LT(result, count);
+          const DWORD begin = all ? 0 : result;
+          const DWORD stop = all ? count : result + 1;
+          for (DWORD i = begin; i < stop; ++i) take((first + i) % kKinds);
+          if (random() % 8 == 0) SwitchToThread();
+          for (DWORD i = begin; i < stop; ++i) EXPECT_TRUE(give_back((first + i) % kKinds));
+          ++rounds;
+        }
+      });
+    }
+  }
+
+  EXPECT_EQ(WaitForMultipleObjects(kKinds, objects, TRUE, 10'000), WAIT_OBJECT_0);
+  for (LONG i = 1; i < kTokens; ++i) EXPECT_EQ(WaitForSingleObject(semaphore, 0), WAIT_OBJECT_0);
+  EXPECT_EQ(WaitForSingleObject(semaphore, 0), WAIT_TIMEOUT);
+  EXPECT_TRUE(ReleaseMutex(mutex));
+  RecordProperty("rounds", std::to_string(rounds));
+  EXPECT_GT(rounds, 100);
+}
+
+}  // namespace
