@@ -1,6 +1,7 @@
 // A guest executable or library, loaded from the virtual file system.
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <memory>
 #include <string>
@@ -15,6 +16,7 @@ namespace zub::system {
 enum ImageHeaderKey : uint32_t {
   kImageTlsDescription = 0x00020104,  // TlsDescription
   kImageDefaultStackSize = 0x00020200,
+  kImageSystemFlags = 0x00030000,           // one bit for each privilege
   kImageExecutionInformation = 0x00040006,  // the title id is its fourth word
 };
 
@@ -59,6 +61,9 @@ class UserModule : public XModule {
 
   static object_ref<UserModule> Restore(KernelState* kernel_state, stream::ByteStream* stream,
                                         std::string_view path);
+
+  // The guest's loads that it has not taken back.
+  std::atomic<uint32_t> load_count{0};
 
  protected:
   ~UserModule() override;
