@@ -52,6 +52,8 @@ class XFile : public XObject {
 
   X_STATUS SetLength(uint64_t length);
   X_STATUS Rename(std::string_view new_path);
+  // The file itself goes with this object.
+  void SetDeleteOnClose(bool delete_on_close) { delete_on_close_ = delete_on_close; }
 
   void AttachCompletionPort(uint32_t key, object_ref<XIOCompletion> port);
   void DetachCompletionPort(uint32_t key);
@@ -84,6 +86,7 @@ class XFile : public XObject {
   std::unique_ptr<filesystem::WildcardPattern> pattern_;
   uint64_t directory_index_ = 0;
   bool synchronous_ = false;
+  bool delete_on_close_ = false;
 };
 
 }  // namespace zub::system

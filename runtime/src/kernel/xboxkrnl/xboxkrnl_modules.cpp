@@ -1,9 +1,8 @@
 // Modules: the guest finds, loads and unloads its own libraries, and binds exports at run time.
 
-#include <utf8.h>
-
 #include <string_view>
 
+#include "xboxkrnl/ansi_string.h"
 #include "zub/kernel/export_binding.h"
 #include "zub/system/kernel_state.h"
 #include "zub/system/memory.h"
@@ -25,9 +24,6 @@ struct TerminateNotification {
   be_u32 priority;
 };
 
-// The text functions throw on a malformed name. No module has one.
-bool IsModuleName(std::string_view name) { return ::utf8::is_valid(name.begin(), name.end()); }
-
 object_ref<XModule> ModuleOfRecord(MappedPtr<ModuleRecord> record) {
   if (!record) return nullptr;
   return XModule::FromGuestModuleHandle(KernelState::Shared(), record.get());
@@ -44,7 +40,7 @@ UserModule* AsUserModule(XModule* module) {
 X_STATUS XexGetModuleHandle_entry(MappedPtr<const char> name, MappedPtr<be_u32> out_module) {
   if (!out_module) return X_STATUS_INVALID_PARAMETER;
   const std::string_view text = name ? name.get() : "";
-  const auto module = IsModuleName(text) ? KernelState::Shared()->FindModule(text) : nullptr;
+  const auto module = IsValidText(text) ? KernelState::Shared()->FindModule(text) : nullptr;
   *out_module = module ? module->record_address() : 0;
   return module ? X_STATUS_SUCCESS : X_STATUS_NOT_FOUND;
 }
@@ -68,7 +64,7 @@ ZUB_EXPORT(XexGetModuleSection);
 X_STATUS XexLoadImage_entry(MappedPtr<const char> name, uint32_t, uint32_t,
                             MappedPtr<be_u32> out_module) {
   if (out_module) *out_module = 0;
-  if (!name || !IsModuleName(name.get())) return X_STATUS_NO_SUCH_FILE;
+  if (!name || !IsValidText(name.get())) return X_STATUS_NO_SUCH_FILE;
   KernelState* kernel_state = KernelState::Shared();
   object_ref<XModule> module = kernel_state->FindModule(name.get());
   if (!module) module = kernel_state->LoadUserModule(name.get(), true);

@@ -7,6 +7,7 @@
 #include <optional>
 #include <span>
 
+#include "xboxkrnl/create_object.h"
 #include "xboxkrnl/xboxkrnl_threading.h"
 #include "zub/kernel/export_binding.h"
 #include "zub/system/kernel_state.h"
@@ -45,15 +46,7 @@ object_ref<T> ObjectOfHandle(uint32_t handle) {
 
 template <class T>
 object_ref<T> ObjectOfHeader(DISPATCHER_HEADER* header) {
-  return header ? XObject::FromGuestObject<T>(KernelState::Shared(), header) : nullptr;
-}
-
-// An initialised record starts a new life. The object of its last one goes, and its mark is wiped.
-void UnbindHeader(DISPATCHER_HEADER* header, uint32_t address) {
-  if (!header->is_bound()) return;
-  const object_ref<XObject> object = ObjectOfHandle(header->native.handle);
-  if (object && object->guest_object() == address) object->RemoveFromTable();
-  header->native = {};
+  return XObject::FromGuestObject<T>(KernelState::Shared(), header);
 }
 
 class Timeout {
@@ -103,7 +96,7 @@ X_STATUS WaitForMultiple(uint32_t count, const be_u32* items, FindObject find_ob
                          uint32_t wait_type, uint32_t wait_reason, uint32_t alertable,
                          const int64_t* timeout) {
   if (!items) return X_STATUS_INVALID_PARAMETER;
-  if (count == 0 || count > WaitSet::kCapacity) return X_STATUS_UNSUCCESSFUL;
+  if (count > WaitSet::kCapacity) return X_STATUS_UNSUCCESSFUL;
   WaitSet set;
   for (const be_u32& item : std::span(items, count)) {
     if (!set.Add(find_object(item))) return X_STATUS_INVALID_PARAMETER;
@@ -113,36 +106,11 @@ X_STATUS WaitForMultiple(uint32_t count, const be_u32* items, FindObject find_ob
   return DeliverAfterWait(status, alertable);
 }
 
-// An object that has the name already is the answer, whatever else was asked for.
-template <class T, class SetUp>
-X_STATUS CreateObject(MappedPtr<be_u32> out_handle, MappedPtr<OBJECT_ATTRIBUTES> attributes,
-                      SetUp set_up) {
-  KernelState* kernel_state = KernelState::Shared();
-  if (const auto existing = kernel_state->LookupNamedObject<T>(attributes.guest_address())) {
-    if (out_handle) {
-      existing->AddHandleReference();
-      *out_handle = existing->handle();
-    }
-    return X_STATUS_OBJECT_NAME_EXISTS;
-  }
-  const auto object = system::MakeObject<T>(kernel_state);
-  const X_STATUS status = object->handle() ? set_up(*object) : X_STATUS_NO_MEMORY;
-  if (XFailed(status)) {
-    WriteIfGiven(out_handle, 0);
-    object->RemoveFromTable();
-    return status;
-  }
-  object->ApplyObjectAttributes(attributes.guest_address());
-  WriteIfGiven(out_handle, object->handle());
-  return X_STATUS_SUCCESS;
-}
-
 }  // namespace
 
 // Events. What they answer as the state before is always 1.
 
 void InitializeGuestEvent(MappedPtr<KEVENT> event, uint8_t type, uint32_t initial_state) {
-  UnbindHeader(event.get(), event.guest_address());
   *event = {};
   event->type = type;
   event->signal_state = initial_state;
@@ -219,7 +187,7 @@ ZUB_EXPORT(NtClearEvent);
 // Semaphores.
 
 void InitializeGuestSemaphore(MappedPtr<KSEMAPHORE> semaphore, int32_t count, int32_t limit) {
-  UnbindHeader(&semaphore->header, semaphore.guest_address());
+  semaphore->header.native = {};
   semaphore->header.type = kSemaphoreObject;
   semaphore->header.signal_state = count;
   semaphore->limit = limit;
@@ -326,8 +294,7 @@ ZUB_EXPORT(KeInitializeTimerEx);
 X_STATUS KeWaitForSingleObjectImpl(DISPATCHER_HEADER* object, uint32_t wait_reason,
                                    uint32_t processor_mode, uint32_t alertable,
                                    const int64_t* timeout) {
-  const auto waited =
-      object ? XObject::FromGuestObject(KernelState::Shared(), object) : object_ref<XObject>();
+  const auto waited = XObject::FromGuestObject(KernelState::Shared(), object);
   if (!waited) return X_STATUS_ABANDONED_WAIT_0;
   return DeliverAfterWait(
       waited->WaitForSignal(wait_reason, processor_mode, alertable != 0, timeout), alertable);

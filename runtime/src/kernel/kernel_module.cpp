@@ -1,0 +1,77 @@
+#include "zub/system/kernel_module.h"
+
+#include "zub/core/global_mutex.h"
+#include "zub/core/log.h"
+#include "zub/core/text.h"
+#include "zub/kernel/export_registry.h"
+#include "zub/system/function_dispatcher.h"
+#include "zub/system/runtime.h"
+
+namespace zub::system {
+
+KernelModule::KernelModule(Runtime* runtime, KernelState* kernel_state, std::string_view path,
+                           std::span<const runtime::ExportRecord> exports)
+    : XModule(kernel_state, ModuleType::kKernel),
+      runtime_(runtime),
+      path_(path),
+      name_(utf8::BaseNameFromPath(path, U'\\')),
+      exports_(exports) {}
+
+KernelModule::~KernelModule() = default;
+
+uint32_t KernelModule::GetProcAddressByOrdinal(uint16_t ordinal, uint32_t caller_address) {
+  const runtime::ExportRecord* record = runtime_->export_tables()->FindByOrdinal(name_, ordinal);
+  if (!record) {
+    ZUB_DEBUG(Sys, "GetProcAddressByOrdinal: ordinal {:04X} not found in {}", ordinal, name_);
+    return 0;
+  }
+  return AddressOfExport(*record, caller_address);
+}
+
+uint32_t KernelModule::GetProcAddressByName(std::string_view name, uint32_t caller_address) {
+  for (const runtime::ExportRecord& record : exports_) {
+    if (name == record.name) return AddressOfExport(record, caller_address);
+  }
+  ZUB_DEBUG(Sys, "GetProcAddressByName: '{}' not found in {}", name, name_);
+  return 0;
+}
+
+uint32_t KernelModule::AddressOfExport(const runtime::ExportRecord& record,
+                                       uint32_t caller_address) {
+  if (record.kind == runtime::ExportKind::kVariable) {
+    const uint32_t address = static_cast<uint32_t>(record.value);
+    ZUB_DEBUG(Sys, "GetProcAddressByOrdinal: {} ({:04X}) -> variable at {:08X}", record.name,
+              record.ordinal, address);
+    return address;
+  }
+
+  runtime::FunctionDispatcher* dispatcher = runtime_->function_dispatcher();
+  const GlobalLock lock = AcquireGlobalMutex();
+  const std::pair key(std::string_view(record.name), dispatcher->ModuleCodeBaseFor(caller_address));
+  if (const auto cached = thunks_.find(key); cached != thunks_.end()) {
+    ZUB_DEBUG(Sys, "GetProcAddressByOrdinal: {} ({:04X}) in {} -> cached thunk {:08X}", record.name,
+              record.ordinal, name_, cached->second);
+    return cached->second;
+  }
+
+  const std::string handler_name = std::string("__imp__") + record.name;
+  ZUB_DEBUG(Sys, "GetProcAddressByOrdinal: searching registry for '{}'", handler_name);
+  const RecompiledFunction handler = kernel::GetExportRegistry().Find(handler_name);
+  const uint32_t thunk = handler ? dispatcher->AllocateThunk(handler, caller_address) : 0;
+  if (!thunk) {
+    ZUB_WARN(Sys, "GetProcAddressByOrdinal: function {} ({:04X}) in {} - no native implementation",
+             record.name, record.ordinal, name_);
+    return 0;
+  }
+  thunks_.emplace(key, thunk);
+  ZUB_INFO(Sys, "GetProcAddressByOrdinal: {} ({:04X}) in {} -> thunk at {:08X}", record.name,
+           record.ordinal, name_, thunk);
+  return thunk;
+}
+
+void KernelModule::ForgetThunksInRange(uint32_t begin, uint32_t end) {
+  std::erase_if(thunks_,
+                [=](const auto& entry) { return entry.second >= begin && entry.second < end; });
+}
+
+}  // namespace zub::system

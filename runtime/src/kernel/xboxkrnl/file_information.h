@@ -1,0 +1,33 @@
+// What the guest is told of a file by several exports.
+#pragma once
+
+#include "zub/core/endian.h"
+#include "zub/filesystem/entry.h"
+
+namespace zub::kernel::xboxkrnl {
+
+struct FILE_NETWORK_OPEN_INFORMATION {
+  be_u64 creation_time;
+  be_u64 last_access_time;
+  be_u64 last_write_time;
+  be_u64 change_time;
+  be_u64 allocation_size;
+  be_u64 end_of_file;
+  be_u32 attributes;
+  be_u32 unused_34;
+};
+static_assert(sizeof(FILE_NETWORK_OPEN_INFORMATION) == 56);
+
+inline void FillFileInformation(const filesystem::EntryInfo& info,
+                                FILE_NETWORK_OPEN_INFORMATION* information) {
+  information->creation_time = info.creation_time;
+  information->last_access_time = info.last_access_time;
+  information->last_write_time = info.last_write_time;
+  information->change_time = info.last_write_time;
+  information->allocation_size = info.allocation_size;
+  information->end_of_file = info.size;
+  information->attributes = info.attributes;
+  information->unused_34 = 0;
+}
+
+}  // namespace zub::kernel::xboxkrnl
