@@ -15,6 +15,8 @@
 
 #include "platform/types.h"
 
+struct EXCEPTION_POINTERS;
+
 namespace zub::thread {
 
 enum class WaitOutcome : uint32_t {
@@ -173,5 +175,11 @@ struct GuestException {
 void SetGuestExceptionCaptureEnabled(bool enabled);
 uint8_t* GuestThreadExceptionFlag();
 GuestException* CapturedGuestException();
+
+// Answers 1 when it has put the exception into the calling thread's record, 0 when it is none of
+// those that guest code can raise.
+int32_t CaptureGuestException(uint32_t code, const EXCEPTION_POINTERS* exception);
+// Ends the process as the captured exception would have.
+[[noreturn]] void RethrowCapturedGuestException();
 
 }  // namespace zub::thread
