@@ -98,7 +98,8 @@ void WindowedAppContext::RunPendingUIFunctions(bool stop) {
   if (stop) accepting_ = false;
 }
 
-void WindowedAppContext::QuitUILoop() {
+void WindowedAppContext::QuitUILoop(int exit_code) {
+  if (exit_code) exit_code_ = exit_code;
   const bool was_quitting = quitting_.exchange(true);
   RunPendingUIFunctions(true);
   if (!was_quitting) QuitPlatformLoop();

@@ -7,6 +7,7 @@
 #include <string_view>
 
 #include "zub/system/image_info.h"
+#include "zub/system/object.h"
 #include "zub/system/status.h"
 
 namespace zub {
@@ -14,20 +15,16 @@ namespace zub {
 namespace filesystem {
 class VirtualFileSystem;
 }
-namespace graphics {
-class GraphicsSystem;
-}
-namespace memory {
-class Memory;
-}
 namespace runtime {
 class ExportTableSet;
 class FunctionDispatcher;
 }  // namespace runtime
 namespace system {
 class IAudioSystem;
+class IGraphicsSystem;
 class IInputSystem;
 class KernelState;
+class XThread;
 }  // namespace system
 namespace ui {
 class ImGuiDrawer;
@@ -44,13 +41,21 @@ struct RuntimeConfig {
   RuntimeConfig& operator=(RuntimeConfig&&) noexcept;
   ~RuntimeConfig();
 
-  std::unique_ptr<graphics::GraphicsSystem> graphics_system;
+  std::unique_ptr<system::IGraphicsSystem> graphics_system;
   std::function<std::unique_ptr<system::IAudioSystem>(runtime::FunctionDispatcher*)>
       audio_system_factory;
   std::function<std::unique_ptr<system::IInputSystem>(bool tool_mode)> input_system_factory;
   std::function<void(Runtime*, system::KernelState*)> post_init_hook;
   bool tool_mode = false;         // without a GPU and with a null input driver
   bool native_rendering = false;  // the title presents by itself
+};
+
+// The host's side of the console, as far as there is one. Guest threads ask for it: their dialogs
+// appear there.
+struct HostInterface {
+  ui::WindowedAppContext* app_context = nullptr;
+  ui::Window* window = nullptr;
+  ui::ImGuiDrawer* imgui_drawer = nullptr;
 };
 
 class Runtime {
@@ -64,24 +69,50 @@ class Runtime {
   // Null before the runtime is constructed and after its shutdown.
   static Runtime* instance() { return instance_; }
 
+  // Set by the application before the set-up, and emptied before the host's side goes.
+  HostInterface& host() { return host_; }
+
   X_STATUS Setup(const PPCImageInfo& image_info, RuntimeConfig config);
+  // Loads the title's executable, with its patch when there is one.
+  X_STATUS LoadXexImage(std::string_view guest_path);
+  // The title's main thread, suspended. Null on failure.
+  system::object_ref<system::XThread> PrepareModuleLaunch();
   void Shutdown();
 
   // Each is null until the set-up has made it.
   memory::Memory* memory() const { return memory_.get(); }
   runtime::ExportTableSet* export_tables() const { return export_tables_.get(); }
   runtime::FunctionDispatcher* function_dispatcher() const { return function_dispatcher_.get(); }
+  filesystem::VirtualFileSystem* file_system() const { return file_system_.get(); }
+  system::KernelState* kernel_state() const { return kernel_state_.get(); }
+  // Null too when the system could not be started, or the application brought none.
+  system::IInputSystem* input_system() const { return input_system_.get(); }
+  system::IAudioSystem* audio_system() const { return audio_system_.get(); }
+  system::IGraphicsSystem* graphics_system() const { return graphics_system_.get(); }
+
+  const std::filesystem::path& content_root() const { return user_data_root_; }
+  const std::filesystem::path& cache_root() const { return cache_root_; }
 
  private:
+  X_STATUS SetupSystems(RuntimeConfig config);
+  bool MountFolders();
+  bool RegisterFunctions(const PPCImageInfo& image_info);
+
   static inline Runtime* instance_ = nullptr;
 
-  std::filesystem::path game_data_root_;
-  std::filesystem::path user_data_root_;
-  std::filesystem::path update_data_root_;
-  std::filesystem::path cache_root_;
+  const std::filesystem::path game_data_root_;
+  const std::filesystem::path user_data_root_;
+  const std::filesystem::path update_data_root_;
+  const std::filesystem::path cache_root_;
+  HostInterface host_;
   std::unique_ptr<memory::Memory> memory_;
   std::unique_ptr<runtime::ExportTableSet> export_tables_;
   std::unique_ptr<runtime::FunctionDispatcher> function_dispatcher_;
+  std::unique_ptr<filesystem::VirtualFileSystem> file_system_;
+  std::unique_ptr<system::KernelState> kernel_state_;
+  std::unique_ptr<system::IInputSystem> input_system_;
+  std::unique_ptr<system::IAudioSystem> audio_system_;
+  std::unique_ptr<system::IGraphicsSystem> graphics_system_;
 };
 
 }  // namespace zub

@@ -28,8 +28,10 @@ class WindowedAppContext {
 
   // The UI thread only.
   void RunPendingUIFunctions(bool stop);
-  void QuitUILoop();
+  // The program ends with the exit code of the call that names one.
+  void QuitUILoop(int exit_code = 0);
   bool quitting() const { return quitting_; }
+  int exit_code() const { return exit_code_; }
 
  protected:
   // Records the calling thread as the UI thread.
@@ -43,6 +45,7 @@ class WindowedAppContext {
   const uint32_t ui_thread_id_;
   std::atomic<bool> quitting_{false};
   std::atomic<bool> wake_suppressed_{false};
+  int exit_code_ = 0;
   std::mutex pending_mutex_;
   std::deque<std::function<void()>> pending_functions_;
   bool accepting_ = true;

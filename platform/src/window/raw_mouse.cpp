@@ -1,0 +1,43 @@
+// SDL hands raw motion on only while it holds the pointer itself, but it has the X server report it
+// always. So it is read from the server's events as they pass.
+
+#include "raw_mouse.h"
+
+#include <SDL3/SDL.h>
+#include <SDL3/SDL_system.h>
+#include <X11/Xlib.h>
+#include <X11/extensions/XInput2.h>
+
+#include <cmath>
+#include <cstring>
+
+namespace platform {
+namespace {
+
+bool HandleXEvent(void* user_data, XEvent* event) {
+  const XGenericEventCookie& cookie = event->xcookie;
+  if (event->type != GenericEvent || cookie.evtype != XI_RawMotion || !cookie.data) return true;
+  const auto* raw = static_cast<const XIRawEvent*>(cookie.data);
+
+  // The values stand packed, in the order of the bits that announce them. Axes 0 and 1 are x and y.
+  double motion[2] = {};
+  const double* value = raw->raw_values;
+  for (int axis = 0; axis < 2 && axis < raw->valuators.mask_len * 8; ++axis) {
+    if (XIMaskIsSet(raw->valuators.mask, axis)) motion[axis] = *value++;
+  }
+  const auto dx = static_cast<int32_t>(std::lround(motion[0]));
+  const auto dy = static_cast<int32_t>(std::lround(motion[1]));
+  if (dx || dy) reinterpret_cast<RawMotionFunction>(user_data)(dx, dy);
+  return true;
+}
+
+}  // namespace
+
+bool WatchRawMotion(RawMotionFunction function) {
+  const char* driver = SDL_GetCurrentVideoDriver();
+  if (!driver || std::strcmp(driver, "x11") != 0) return false;
+  SDL_SetX11EventHook(HandleXEvent, reinterpret_cast<void*>(function));
+  return true;
+}
+
+}  // namespace platform

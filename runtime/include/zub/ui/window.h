@@ -1,0 +1,224 @@
+// The main window: what it is wanted to be, what it is, and who listens to it.
+//
+// The platform's subclass makes the wishes true and reports what happens through the entry points
+// whose names begin with On. Any of the calls out of the window (listeners, presenter, platform)
+// may destroy it; whoever calls out holds a WindowDestructionReceiver and returns at once when it
+// tells so. Everything belongs to the UI thread, except ApplyPaintRequest.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <limits>
+#include <map>
+#include <memory>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "platform/presentation_surface.h"
+#include "zub/core/flags.h"
+#include "zub/ui/menu_item.h"
+#include "zub/ui/presenter.h"
+#include "zub/ui/surface.h"
+#include "zub/ui/ui_event.h"
+#include "zub/ui/window_listener.h"
+
+ZUB_DECLARE_INT32(window_width);
+ZUB_DECLARE_INT32(window_height);
+ZUB_DECLARE_BOOL(fullscreen);
+ZUB_DECLARE_INT32(monitor);
+ZUB_DECLARE_INT32(video_mode_width);
+ZUB_DECLARE_INT32(video_mode_height);
+ZUB_DECLARE_STRING(resolution);
+ZUB_DECLARE_DOUBLE(video_mode_refresh_rate);
+
+namespace zub::ui {
+
+class WindowedAppContext;
+
+enum class CursorVisibility : uint32_t {
+  kVisible,
+  kAutoHide,  // hidden after a pause in its movement
+  kHidden,
+};
+
+// "1080p", "4k" or "1280x720". The outputs are written on success only.
+bool ParseResolutionPreset(std::string_view text, int32_t* width, int32_t* height);
+
+class Window {
+ public:
+  enum class Phase : uint32_t {
+    kClosed,
+    kOpening,
+    kOpen,
+    kClosing,
+    kClosedListenersTold,
+    kClosedWithDispatchesRunning,
+    kBeingDestroyed,
+  };
+
+  // Lives on the stack of a caller that calls out of the window.
+  class WindowDestructionReceiver {
+   public:
+    explicit WindowDestructionReceiver(Window* window)
+        : window_(window), outer_(window->destruction_receivers_) {
+      window->destruction_receivers_ = this;
+    }
+    ~WindowDestructionReceiver() {
+      if (window_) window_->destruction_receivers_ = outer_;
+    }
+    WindowDestructionReceiver(const WindowDestructionReceiver&) = delete;
+
+    bool IsWindowDestroyed() const { return !window_; }
+
+   private:
+    friend class Window;
+
+    Window* window_;
+    WindowDestructionReceiver* const outer_;
+  };
+
+  // The program's main window, of the size that the flags ask for, else of the default size in
+  // logical pixels.
+  static std::unique_ptr<Window> Make(WindowedAppContext* app_context, std::string_view title,
+                                      uint32_t default_width, uint32_t default_height);
+
+  virtual ~Window();
+  Window(const Window&) = delete;
+  Window& operator=(const Window&) = delete;
+
+  WindowedAppContext* app_context() const { return app_context_; }
+  Phase phase() const { return phase_; }
+  const std::string& title() const { return title_; }
+  bool fullscreen() const { return fullscreen_; }
+  bool has_focus() const { return has_focus_; }
+  CursorVisibility cursor_visibility() const { return cursor_visibility_; }
+  uint32_t mouse_capture_count() const { return mouse_capture_count_; }
+  MenuItem* main_menu() const { return main_menu_.get(); }
+  Presenter* presenter() const { return presenter_; }
+  // Logical pixels: as many physical ones at 96 DPI.
+  uint32_t desired_width() const { return desired_width_; }
+  uint32_t desired_height() const { return desired_height_; }
+  // Physical pixels; 0 unless the window is open.
+  uint32_t actual_width() const { return phase_ == Phase::kOpen ? actual_width_ : 0; }
+  uint32_t actual_height() const { return phase_ == Phase::kOpen ? actual_height_ : 0; }
+
+  bool Open();
+  void AttachListener(WindowListener* listener);
+  void DetachListener(WindowListener* listener);
+  // Higher z-orders are asked first, and the later attached of equal ones.
+  void AttachInputListener(WindowInputListener* listener, uint64_t z_order);
+  void DetachInputListener(WindowInputListener* listener);
+  void ChangeTitle(std::string_view title);
+  void ChangeFullscreen(bool fullscreen);
+  void ChangeIcon(const void* data, size_t size);
+  void AttachMainMenu(std::unique_ptr<MenuItem> menu);
+  void CommitMainMenuChanges();
+  void EnableMainMenu(bool enabled);
+  void RequestMouseCapture();
+  void EndMouseCapture();
+  void ChangeCursorVisibility(CursorVisibility visibility);
+  void RequestFocus();
+  void AttachPresenter(Presenter* presenter);
+
+  // What the platform does for the window.
+  virtual uint32_t BaseDpi() const { return 96; }
+  virtual HWND NativeHandle() const { return nullptr; }
+  virtual uint32_t CurrentDpi() const { return BaseDpi(); }
+  virtual void ApplyCloseRequest() = 0;
+  virtual void ApplyPaintRequest() = 0;  // any thread
+
+ protected:
+  Window(WindowedAppContext* app_context, std::string_view title, uint32_t desired_width,
+         uint32_t desired_height);
+
+  virtual bool OpenImpl() = 0;
+  virtual void ApplyFullscreen() {}
+  virtual void ApplyTitle() {}
+  virtual bool ApplyIcon(const void* /*data*/, size_t /*size*/, bool /*can_apply_now*/) {
+    return true;
+  }
+  virtual void ApplyMainMenu(MenuItem* /*old_menu*/) {}
+  virtual void RefreshMainMenuItems() {}
+  virtual void ApplyMouseCapture() {}
+  virtual void ApplyMouseRelease() {}
+  virtual void ApplyCursorVisibility(CursorVisibility /*old_visibility*/) {}
+  virtual void ApplyFocus() {}
+  virtual std::unique_ptr<Surface> MakeSurface(uint32_t surface_kinds) = 0;
+
+  // For a subclass's destructor, before its platform window goes.
+  void BeginDestruction();
+
+  void StoreDesiredSize(uint32_t width, uint32_t height) {
+    desired_width_ = width;
+    desired_height_ = height;
+  }
+  void DropFullscreenWish() { fullscreen_ = false; }
+  bool IsOpenOrClosing() const { return phase_ == Phase::kOpen || phase_ == Phase::kClosing; }
+  bool HasPresenterSurface() const { return presenter_surface_ != nullptr; }
+
+  void OnBeforeClose(WindowDestructionReceiver& receiver);
+  void FinishClose();
+  void OnDpiChanged(UISetupEvent& event, WindowDestructionReceiver& receiver);
+  void OnMonitorChanged(MonitorUpdateEvent& event);
+  bool OnActualSizeUpdate(uint32_t width, uint32_t height, WindowDestructionReceiver& receiver);
+  void OnFocusUpdate(bool focused, WindowDestructionReceiver& receiver);
+  void OnPaintRequest(bool force);
+  void OnFileDrop(FileDropEvent& event, WindowDestructionReceiver& receiver);
+  void OnKeyDown(KeyEvent& event, WindowDestructionReceiver& receiver);
+  void OnKeyUp(KeyEvent& event, WindowDestructionReceiver& receiver);
+  void OnKeyChar(KeyEvent& event, WindowDestructionReceiver& receiver);
+  void OnMouseDown(MouseEvent& event, WindowDestructionReceiver& receiver);
+  void OnMouseMove(MouseEvent& event, WindowDestructionReceiver& receiver);
+  void OnMouseUp(MouseEvent& event, WindowDestructionReceiver& receiver);
+  void OnMouseWheel(MouseEvent& event, WindowDestructionReceiver& receiver);
+  void OnRawMouseMove(RawMouseEvent& event, WindowDestructionReceiver& receiver);
+  void OnTouchEvent(TouchEvent& event, WindowDestructionReceiver& receiver);
+
+ private:
+  // A dispatch in progress, on the stack of the one that runs it.
+  struct ListenerLoop {
+    ListenerLoop* outer;
+    size_t next;  // index of the next listener to call
+  };
+
+  using InputListeners = std::multimap<uint64_t, WindowInputListener*>;
+  struct InputLoop {
+    InputLoop* outer;
+    InputListeners::iterator position;  // the listeners before it are still to be called
+    uint64_t z_order;                   // of the listener being called
+  };
+
+  template <class Event>
+  void DispatchToListeners(void (WindowListener::*operation)(Event&), Event& event,
+                           WindowDestructionReceiver& receiver);
+  template <class Event>
+  void DispatchToInputListeners(void (WindowInputListener::*operation)(Event&), Event& event,
+                                WindowDestructionReceiver& receiver);
+  void EndDispatch();
+  void EraseInputListener(InputListeners::iterator entry);
+  void ResetPresenterSurface(bool create);
+
+  WindowedAppContext* const app_context_;
+  Phase phase_ = Phase::kClosed;
+  WindowDestructionReceiver* destruction_receivers_ = nullptr;
+  std::vector<WindowListener*> listeners_;
+  InputListeners input_listeners_;
+  ListenerLoop* listener_loops_ = nullptr;
+  InputLoop* input_loops_ = nullptr;
+  uint32_t desired_width_;
+  uint32_t desired_height_;
+  uint32_t actual_width_ = 0;
+  uint32_t actual_height_ = 0;
+  bool fullscreen_ = false;
+  std::string title_;
+  std::unique_ptr<MenuItem> main_menu_;
+  uint32_t mouse_capture_count_ = 0;
+  CursorVisibility cursor_visibility_ = CursorVisibility::kVisible;
+  bool has_focus_ = false;
+  Presenter* presenter_ = nullptr;
+  std::unique_ptr<Surface> presenter_surface_;  // while a presenter is attached and it is open
+  bool painting_ = false;
+};
+
+}  // namespace zub::ui

@@ -1,0 +1,97 @@
+// The first step of the start-up: folders, configuration file, logging.
+
+#include "zub/app/zub_app.h"
+#include "zub/core/config_file.h"
+#include "zub/core/flags.h"
+#include "zub/core/host_files.h"
+#include "zub/core/log_config.h"
+
+ZUB_FLAG_STRING(game_data_root, "", "Runtime", "Folder with the game (empty = search for it)");
+ZUB_FLAG_STRING(user_data_root, "", "Runtime",
+                "Folder for saved games and profiles (empty = in the user's documents)");
+ZUB_FLAG_STRING(update_data_root, "", "Runtime", "Folder with update data (empty = none)");
+ZUB_FLAG_STRING(cache_path, "", "Runtime", "Folder for caches (empty = in the user data folder)");
+
+ZUB_DECLARE_BOOL(log_verbose);
+
+namespace zub {
+
+using filesystem::PathFromUtf8;
+using filesystem::PathToUtf8;
+
+namespace {
+
+void ReplaceByFlag(std::string_view flag, std::filesystem::path& path) {
+  const std::string value = cvar::GetFlagString(flag);
+  if (!value.empty()) path = PathFromUtf8(value);
+}
+
+}  // namespace
+
+void ZubApp::ApplyFolderFlags() {
+  ReplaceByFlag("game_data_root", paths_.game_data_root);
+  ReplaceByFlag("user_data_root", paths_.user_data_root);
+  ReplaceByFlag("update_data_root", paths_.update_data_root);
+  paths_.cache_root = paths_.user_data_root / "cache";
+  ReplaceByFlag("cache_path", paths_.cache_root);
+}
+
+bool ZubApp::SetupEnvironment() {
+  const std::filesystem::path executable_folder = filesystem::GetExecutableFolder();
+  paths_.user_data_root = filesystem::GetUserDocumentsFolder() / name();
+  paths_.config_path = executable_folder / (name() + ".toml");
+  ApplyFolderFlags();
+  OnConfigurePaths(paths_);
+
+  const bool has_config = std::filesystem::exists(paths_.config_path);
+  if (has_config) {
+    cvar::LoadConfig(paths_.config_path);
+    ApplyFolderFlags();
+  }
+  SetupLogging();
+  OnPostInitLogging();
+
+  if (has_config) {
+    ZUB_INFO(Core, "Loaded config: {}", PathToUtf8(paths_.config_path));
+  } else {
+    cvar::SaveConfig(paths_.config_path);
+    if (std::filesystem::exists(paths_.config_path)) {
+      ZUB_INFO(Core, "Created editable config: {}", PathToUtf8(paths_.config_path));
+    }
+  }
+  LogBanner();
+  return true;
+}
+
+void ZubApp::SetupLogging() {
+  const std::string log_file = cvar::GetFlagString("log_file");
+  std::string level = cvar::GetFlagString("log_level");
+  if (FLAGS(log_verbose) && level == "info") level = "trace";
+
+  LogConfig config = MakeLogConfig(log_file.empty() ? std::nullopt : std::optional(log_file), level,
+                                   ReadLogCategoryLevels(paths_.config_path));
+  if (log_file.empty()) {
+    config.app_name = name();
+    config.log_dir = filesystem::GetExecutableFolder() / "logs";
+  }
+  InitLogging(config);
+  RegisterLogLevelCallback();
+  log_capture_ = std::make_shared<LogCaptureSink>();
+  AddLogSink(log_capture_);
+}
+
+void ZubApp::LogBanner() const {
+  ZUB_INFO(Core, "{} starting", name());
+  if (!paths_.game_data_root.empty()) {
+    ZUB_INFO(Core, "  Game directory: {}", PathToUtf8(paths_.game_data_root));
+  }
+  if (!paths_.user_data_root.empty()) {
+    ZUB_INFO(Core, "  User data:      {}", PathToUtf8(paths_.user_data_root));
+  }
+  if (!paths_.update_data_root.empty()) {
+    ZUB_INFO(Core, "  Update data:    {}", PathToUtf8(paths_.update_data_root));
+  }
+  ZUB_INFO(Core, "  Cache root:     {}", PathToUtf8(paths_.cache_root));
+}
+
+}  // namespace zub

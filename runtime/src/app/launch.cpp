@@ -1,0 +1,126 @@
+// The last steps of the start-up: the console with the title in it, and the title's main thread.
+
+#include "game_folder.h"
+#include "zub/app/zub_app.h"
+#include "zub/core/host_files.h"
+#include "zub/core/log.h"
+#include "zub/core/threading.h"
+#include "zub/system/graphics_system.h"
+#include "zub/system/input_system.h"
+#include "zub/system/kernel_state.h"
+#include "zub/system/thread.h"
+#include "zub/ui/message_box.h"
+
+namespace zub {
+namespace {
+
+using filesystem::PathToUtf8;
+
+// For what only the user can put right.
+bool Refuse(const std::string& reason) {
+  ZUB_ERROR(Core, "{}", reason);
+  ui::ShowSimpleMessageBox(ui::MessageBoxKind::kError, reason);
+  return false;
+}
+
+}  // namespace
+
+bool ZubApp::ConstructRuntime(const PathConfig& paths) {
+  std::string entry_path = "game:\\default.xex";
+  GetEntryModulePath(entry_path);
+  const std::filesystem::path marker = PathInGameFolder(entry_path);
+
+  std::filesystem::path game_folder = paths.game_data_root;
+  if (game_folder.empty()) {
+    const auto found = FindGameFolder(marker);
+    if (!found) {
+      return Refuse(fmt::format(
+          "Game data root was not provided and could not be auto-detected from the current "
+          "directory. Run from a directory containing {0} or a child folder containing it.",
+          PathToUtf8(marker)));
+    }
+    game_folder = *found;
+    ZUB_INFO(Core, "Auto-detected game directory: {}", PathToUtf8(game_folder));
+  }
+  if (!IsHostFolder(game_folder)) {
+    return Refuse(fmt::format("--game_data_root does not exist: {}", PathToUtf8(game_folder)));
+  }
+
+  // One at a time: an earlier one ends first.
+  runtime_.reset();
+  runtime_ = std::make_unique<Runtime>(game_folder, paths.user_data_root, paths.update_data_root,
+                                       paths.cache_root);
+  runtime_->host() = {app_context(), window_.get(), imgui_drawer_.get()};
+  const X_STATUS status = runtime_->Setup(image_info_, std::move(runtime_config_));
+  if (XFailed(status)) {
+    ZUB_ERROR(Core, "Runtime setup failed: {:08X}", status);
+    return false;
+  }
+
+  system::IInputSystem* const input_system = runtime_->input_system();
+  if (window_ && input_system) input_system->AttachWindow(window_.get());
+  if (image_info_.after_setup) image_info_.after_setup(runtime_->kernel_state());
+  if (imgui_drawer_ && input_system) {
+    input_system->SetInputActiveCallback(
+        [this] { return !has_overlay_ || !imgui_drawer_->wants_mouse(); });
+  }
+
+  if (!LoadTitle(entry_path, game_folder / marker)) return false;
+  OnPostConstructRuntime();
+  return true;
+}
+
+bool ZubApp::LoadTitle(const std::string& entry_path, const std::filesystem::path& host_path) {
+  if (!IsHostFile(host_path)) {
+    return Refuse(fmt::format("Entrypoint XEX not found: {}", PathToUtf8(host_path)));
+  }
+  const X_STATUS status = runtime_->LoadXexImage(entry_path);
+  if (XFailed(status)) {
+    return Refuse(fmt::format("Failed to load XEX ({}): {:08X}", entry_path, status));
+  }
+  OnPostLoadXex();
+  return true;
+}
+
+void ZubApp::LaunchModule() {
+  app_context()->PostToUIThread([this] { LaunchTitle(); });
+}
+
+void ZubApp::LaunchTitle() {
+  // The window may have been closed since.
+  if (shutting_down_) return;
+  ZUB_INFO(Core, "LaunchModule: deferred launch begin");
+  OnPreLaunchModule();
+  system::object_ref<system::XThread> main_thread = runtime_->PrepareModuleLaunch();
+  if (!main_thread) {
+    ZUB_ERROR(Core, "Failed to launch module");
+    app_context()->QuitUILoop(1);
+    return;
+  }
+  OpenShaderStorage();
+  OnMainThreadCreated(main_thread.get());
+
+  ZUB_INFO(Core, "LaunchModule: resuming main guest thread");
+  main_thread->Resume();
+  ZUB_INFO(Core, "LaunchModule: main guest thread resumed");
+  module_wait_thread_ = std::thread(&ZubApp::WaitForTitle, this, std::move(main_thread));
+}
+
+void ZubApp::OpenShaderStorage() {
+  system::IGraphicsSystem* const graphics_system = runtime_->graphics_system();
+  const uint32_t title_id = runtime_->kernel_state()->GetTitleId();
+  if (!graphics_system || runtime_->cache_root().empty() || !title_id) return;
+  ZUB_INFO(Core, "Initializing shader storage for title {:08X}...", title_id);
+  graphics_system->InitializeShaderStorage(runtime_->cache_root(), title_id, true);
+  ZUB_INFO(Core, "LaunchModule: shader storage initialized");
+}
+
+void ZubApp::WaitForTitle(system::object_ref<system::XThread> main_thread) {
+  ZUB_INFO(Core, "LaunchModule: wait thread started");
+  thread::Wait(main_thread->HostWaitHandle(), false);
+  OnMainThreadExited(main_thread.get());
+  ZUB_INFO(Core, "Execution complete");
+  if (!shutting_down_) app_context()->RunOnUIThread([this] { app_context()->QuitUILoop(); });
+}
+
+}  // namespace zub

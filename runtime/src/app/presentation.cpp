@@ -1,0 +1,157 @@
+// The second step of the start-up, the window and what lies over the game in it, and its hot keys.
+
+#include <iterator>
+
+#include "platform/virtual_keys.h"
+#include "zub/app/zub_app.h"
+#include "zub/audio/audio_system.h"
+#include "zub/core/log.h"
+#include "zub/graphics/graphics_system.h"
+#include "zub/input/input_system.h"
+#include "zub/kernel/system_modules.h"
+#include "zub/ui/graphics_provider.h"
+#include "zub/ui/key_bindings.h"
+
+namespace zub {
+namespace {
+
+constexpr char kBuildTag[] = "[quorvyn-v0.8.0.0-dev.unknown-Release]";
+
+constexpr uint32_t kDefaultWidth = 1280;
+constexpr uint32_t kDefaultHeight = 720;
+
+// The overlays see input before the game does.
+constexpr uint64_t kGameZOrder = 0;
+constexpr uint64_t kOverlayZOrder = 64;
+
+struct OverlayBind {
+  const char* name;
+  const char* default_key;
+  const char* description;
+};
+
+constexpr OverlayBind kDebugOverlayBind = {"bind_debug_overlay", "F3", "Toggle debug overlay"};
+constexpr OverlayBind kConsoleBind = {"bind_console", "F10", "Toggle console overlay"};
+constexpr OverlayBind kSettingsBind = {"bind_settings", "F4", "Toggle settings overlay"};
+
+[[maybe_unused]] const bool binds_are_declared = [] {
+  for (const OverlayBind& bind : {kDebugOverlayBind, kConsoleBind, kSettingsBind}) {
+    ui::DeclareBind(bind.name, bind.default_key, bind.description);
+  }
+  return true;
+}();
+
+void Register(const OverlayBind& bind, std::function<void()> action) {
+  ui::RegisterBind(bind.name, bind.default_key, bind.description, std::move(action));
+}
+
+}  // namespace
+
+bool ZubApp::SetupPresentation() {
+  runtime_config_.graphics_system = graphics::MakeGraphicsSystem();
+  runtime_config_.audio_system_factory = audio::MakeAudioSystem;
+  runtime_config_.input_system_factory = input::MakeInputSystem;
+  runtime_config_.post_init_hook = InstallSystemModules;
+  OnPreSetup(runtime_config_);
+
+  system::IGraphicsSystem* const graphics_system = runtime_config_.graphics_system.get();
+  if (graphics_system && !runtime_config_.native_rendering) {
+    const X_STATUS status = graphics_system->SetupPresentation(app_context());
+    if (XFailed(status)) {
+      ZUB_ERROR(Core, "Graphics presentation setup failed: {:08X}", status);
+      return false;
+    }
+  }
+
+  window_ = ui::Window::Make(app_context(), name(), kDefaultWidth, kDefaultHeight);
+  window_->ChangeTitle(name() + ' ' + kBuildTag);
+  window_->AttachListener(this);
+  window_->AttachInputListener(this, kGameZOrder);
+  if (FLAGS(fullscreen)) window_->ChangeFullscreen(true);
+  if (!window_->Open()) {
+    ZUB_ERROR(Core, "Failed to create window");
+    return false;
+  }
+
+  if (ui::Presenter* presenter = graphics_system ? graphics_system->presenter() : nullptr) {
+    if (ui::GraphicsProvider* provider = graphics_system->provider()) {
+      SetupOverlays(*provider, *presenter);
+    }
+    window_->AttachPresenter(presenter);
+  }
+  return true;
+}
+
+void ZubApp::SetupOverlays(ui::GraphicsProvider& provider, ui::Presenter& presenter) {
+  immediate_drawer_ = provider.MakeImmediateDrawer();
+  if (!immediate_drawer_) return;
+  immediate_drawer_->SetPresenter(&presenter);
+  imgui_drawer_ = std::make_unique<ui::ImGuiDrawer>(
+      window_.get(), kOverlayZOrder, [this](ImFontAtlas* atlas) { OnConfigureFonts(atlas); });
+  imgui_drawer_->AttachPresenter(&presenter);
+  imgui_drawer_->AttachImmediateDrawer(immediate_drawer_.get());
+
+  Register(kDebugOverlayBind, [this] { ToggleDebugOverlay(); });
+  Register(kConsoleBind, [this] { ToggleConsole(); });
+  Register(kSettingsBind, [this] { ToggleSettings(); });
+  OnImGuiDrawerReady(imgui_drawer_.get());
+}
+
+void ZubApp::NoteOverlays() { has_overlay_ = debug_overlay_ || console_ || settings_; }
+
+void ZubApp::ToggleDebugOverlay() {
+  if (debug_overlay_) {
+    debug_overlay_.reset();
+  } else {
+    debug_overlay_ =
+        std::make_unique<ui::DebugOverlayDialog>(imgui_drawer_.get(), debug_overlay_stats_source_);
+  }
+  NoteOverlays();
+}
+
+void ZubApp::ToggleConsole() {
+  if (!imgui_drawer_) return;
+  if (console_) {
+    console_.reset();
+  } else {
+    console_ = std::make_unique<ui::ConsoleDialog>(imgui_drawer_.get(), log_capture_);
+  }
+  NoteOverlays();
+}
+
+void ZubApp::ToggleSettings() {
+  if (settings_) {
+    settings_.reset();
+  } else {
+    settings_ =
+        std::make_unique<ui::SettingsDialog>(imgui_drawer_.get(), paths_.config_path,
+                                             [this](std::string_view flag, std::string_view value) {
+                                               HandleSettingsChange(flag, value);
+                                             });
+  }
+  NoteOverlays();
+}
+
+// Full screen is the one setting that the window has to be told of. The dialog says so while it
+// draws, when the window must not change yet.
+void ZubApp::HandleSettingsChange(std::string_view flag, std::string_view value) {
+  if (flag != "fullscreen" || !window_) return;
+  const bool fullscreen = value == "true";
+  const char* const word = fullscreen ? "on" : "off";
+  ZUB_INFO(Core, "Scheduling fullscreen {}", word);
+  app_context()->PostToUIThread([this, fullscreen, word] {
+    if (!window_ || window_->fullscreen() == fullscreen) return;
+    ZUB_INFO(Core, "Applying fullscreen {}", word);
+    window_->ChangeFullscreen(fullscreen);
+  });
+}
+
+void ZubApp::OnKeyDown(ui::KeyEvent& event) {
+  if (ui::HandleBindKey(event)) return;
+  // The console stays within reach wherever its own key was moved.
+  if (event.key_code != VK_F1 + 9) return;
+  ToggleConsole();
+  event.handled = true;
+}
+
+}  // namespace zub

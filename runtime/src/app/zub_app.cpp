@@ -1,0 +1,94 @@
+// The order of the application's life.
+
+#include "zub/app/zub_app.h"
+
+#include <utility>
+
+#include "zub/core/log.h"
+#include "zub/system/graphics_system.h"
+#include "zub/system/kernel_state.h"
+#include "zub/ui/key_bindings.h"
+
+namespace zub {
+
+ZubApp::ZubApp(ui::WindowedAppContext* app_context, std::string name,
+               const PPCImageInfo& image_info, std::string positional_options_usage)
+    : WindowedApp(app_context, std::move(name), std::move(positional_options_usage)),
+      image_info_(image_info) {}
+
+ZubApp::~ZubApp() = default;
+
+bool ZubApp::InitializeApp() {
+  if (!SetupEnvironment() || !SetupPresentation()) return false;
+  const std::optional<PathConfig> paths = OnResolvePaths(paths_, MakeResumeCallback());
+  if (!paths) return true;
+  if (!ConstructRuntime(*paths)) return false;
+  LaunchModule();
+  return true;
+}
+
+ZubApp::ResumeCallback ZubApp::MakeResumeCallback() {
+  return [this](const PathConfig& paths) {
+    if (shutting_down_) return;
+    if (ConstructRuntime(paths)) {
+      LaunchModule();
+    } else {
+      app_context()->QuitUILoop(1);
+    }
+  };
+}
+
+void ZubApp::OnClosing(ui::UIEvent&) {
+  ZUB_INFO(Core, "Window closing, shutting down...");
+  EndTitle();
+  app_context()->QuitUILoop();
+}
+
+// From here on nothing starts the title any more.
+void ZubApp::EndTitle() {
+  if (shutting_down_.exchange(true)) return;
+  if (runtime_ && runtime_->kernel_state()) runtime_->kernel_state()->TerminateTitle();
+}
+
+void ZubApp::DestroyApp() {
+  // The loop can end without the window: with the title's main thread, whose others may still run.
+  EndTitle();
+  OnPreDestroy();
+
+  ui::UnregisterBind("bind_debug_overlay");
+  ui::UnregisterBind("bind_console");
+  ui::UnregisterBind("bind_settings");
+  settings_.reset();
+  console_.reset();
+  debug_overlay_.reset();
+  NoteOverlays();
+
+  if (imgui_drawer_) {
+    imgui_drawer_->AttachPresenter(nullptr);
+    imgui_drawer_->AttachImmediateDrawer(nullptr);
+    imgui_drawer_.reset();
+  }
+  if (immediate_drawer_) {
+    immediate_drawer_->SetPresenter(nullptr);
+    immediate_drawer_.reset();
+  }
+  if (runtime_) {
+    runtime_->host().window = nullptr;
+    runtime_->host().imgui_drawer = nullptr;
+  }
+  if (window_) window_->AttachPresenter(nullptr);
+  if (module_wait_thread_.joinable()) module_wait_thread_.join();
+  if (window_) {
+    window_->DetachInputListener(this);
+    window_->DetachListener(this);
+  }
+  runtime_.reset();
+  window_.reset();
+}
+
+void ZubApp::SetDebugOverlayStatsSource(ui::DebugOverlayDialog::StatsSource stats_source) {
+  debug_overlay_stats_source_ = std::move(stats_source);
+  if (debug_overlay_) debug_overlay_->ChangeStatsSource(debug_overlay_stats_source_);
+}
+
+}  // namespace zub

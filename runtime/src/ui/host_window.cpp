@@ -1,0 +1,287 @@
+// The window's wishes are in logical pixels, as large as physical ones at 96 DPI; the host's window
+// and all events are in physical ones.
+
+#include "host_window.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "zub/core/host_files.h"
+#include "zub/core/log.h"
+
+namespace zub::ui {
+namespace {
+
+using platform::WindowEvent;
+
+constexpr uint32_t kBaseDpi = 96;
+constexpr uint32_t kCursorHideDelayMs = 3333;
+
+LONG ScaleUp(LONG size, uint32_t from_dpi, uint32_t to_dpi) {
+  return static_cast<LONG>((int64_t{std::max(size, 0)} * to_dpi + from_dpi - 1) / from_dpi);
+}
+
+SIZE ScaleUp(SIZE size, uint32_t from_dpi, uint32_t to_dpi) {
+  return {ScaleUp(size.cx, from_dpi, to_dpi), ScaleUp(size.cy, from_dpi, to_dpi)};
+}
+
+class HostWindowSurface final : public WindowHandleSurface {
+ public:
+  explicit HostWindowSurface(platform::Window* window) : window_(window) {}
+
+  HWND window_handle() const override { return window_; }
+  bool GetSize(uint32_t* width, uint32_t* height) override {
+    SIZE size;
+    if (!window_->GetClientSize(&size)) return false;
+    *width = size.cx;
+    *height = size.cy;
+    return true;
+  }
+
+ private:
+  platform::Window* const window_;
+};
+
+}  // namespace
+
+HostWindow::HostWindow(HostAppContext* app_context, std::string_view title, uint32_t width,
+                       uint32_t height)
+    : Window(app_context, title, width, height),
+      desktop_(app_context->desktop()),
+      dpi_(desktop_.Dpi()) {}
+
+HostWindow::~HostWindow() { BeginDestruction(); }
+
+SIZE HostWindow::PhysicalDesiredSize() const {
+  const SIZE desired{static_cast<LONG>(desired_width()), static_cast<LONG>(desired_height())};
+  return ScaleUp(desired, kBaseDpi, dpi_);
+}
+
+bool HostWindow::OpenImpl() {
+  dpi_ = desktop_.Dpi();
+  window_ = desktop_.MakeWindow(title(), PhysicalDesiredSize(), this);
+  if (!window_) {
+    ZUB_ERROR(Core, "The host could not make a window");
+    return false;
+  }
+  // It may have come up on a display of another density.
+  if (std::exchange(dpi_, window_->Dpi()) != dpi_) window_->SetClientSize(PhysicalDesiredSize());
+  if (!icon_.empty()) window_->SetIcon(icon_.data(), icon_.size());
+  CentreOnChosenMonitor();
+  if (fullscreen()) EnterFullscreen();
+  window_->Show();
+  StoreNormalSize();
+
+  WindowDestructionReceiver receiver(this);
+  SIZE size;
+  if (window_->GetClientSize(&size)) OnActualSizeUpdate(size.cx, size.cy, receiver);
+  OnFocusUpdate(window_->HasFocus(), receiver);
+
+  if (mouse_capture_count()) ApplyMouseCapture();
+  ApplyCursorVisibility(CursorVisibility::kVisible);
+  return true;
+}
+
+void HostWindow::CentreOnChosenMonitor() {
+  const std::vector<RECT> areas = desktop_.WorkAreas();
+  const auto number = static_cast<size_t>(FLAGS(monitor));
+  if (!number || number > areas.size()) return;
+  const RECT& area = areas[number - 1];
+  const RECT frame = window_->FrameRectangle();
+  window_->MoveFrame({area.left + (area.right - area.left - (frame.right - frame.left)) / 2,
+                      area.top + (area.bottom - area.top - (frame.bottom - frame.top)) / 2});
+}
+
+bool HostWindow::EnterFullscreen() {
+  pre_fullscreen_dpi_ = dpi_;
+  pre_fullscreen_size_ = window_->NormalClientSize();
+  if (window_->SetFullscreen(true)) return true;
+  DropFullscreenWish();
+  return false;
+}
+
+void HostWindow::ApplyFullscreen() {
+  if (fullscreen()) {
+    if (!EnterFullscreen()) return;
+  } else {
+    window_->SetFullscreen(false);
+    dpi_ = window_->Dpi();
+    if (dpi_ != pre_fullscreen_dpi_) {
+      window_->SetClientSize(ScaleUp(pre_fullscreen_size_, pre_fullscreen_dpi_, dpi_));
+    }
+  }
+  // The listeners learn of the whole switch at once.
+  WindowDestructionReceiver receiver(this);
+  ProcessSizeChange(receiver);
+  if (!receiver.IsWindowDestroyed() && HasPresenterSurface()) ApplyPaintRequest();
+}
+
+void HostWindow::StoreNormalSize() {
+  const SIZE size = ScaleUp(window_->NormalClientSize(), dpi_, kBaseDpi);
+  StoreDesiredSize(size.cx, size.cy);
+}
+
+void HostWindow::ProcessSizeChange(WindowDestructionReceiver& receiver) {
+  MonitorUpdateEvent event(this, false);
+  OnMonitorChanged(event);
+  if (receiver.IsWindowDestroyed() || !window_) return;
+  if (!fullscreen()) StoreNormalSize();
+  SIZE size;
+  if (window_->GetClientSize(&size)) OnActualSizeUpdate(size.cx, size.cy, receiver);
+}
+
+void HostWindow::ApplyCloseRequest() {
+  WindowDestructionReceiver receiver(this);
+  window_->StopTimer();
+  OnBeforeClose(receiver);
+  if (receiver.IsWindowDestroyed()) return;
+  window_.reset();
+  FinishClose();
+}
+
+bool HostWindow::ApplyIcon(const void* data, size_t size, bool can_apply_now) {
+  const auto* bytes = static_cast<const uint8_t*>(data);
+  if (can_apply_now && !window_->SetIcon(data, size)) return false;
+  icon_.assign(bytes, bytes + size);
+  return true;
+}
+
+std::unique_ptr<Surface> HostWindow::MakeSurface(uint32_t surface_kinds) {
+  if (!(surface_kinds & Surface::kWindowHandleBit)) return nullptr;
+  return std::make_unique<HostWindowSurface>(window_.get());
+}
+
+// The cursor hides after a pause in its movement. `cursor_auto_hidden_` says that it has.
+
+void HostWindow::WatchCursor() {
+  POINT position;
+  if (!desktop_.GetCursorPosition(&position)) return;
+  if (position.x == last_cursor_position_.x && position.y == last_cursor_position_.y) return;
+  last_cursor_position_ = position;
+  HideCursorLater();
+}
+
+void HostWindow::HideCursorLater() {
+  cursor_auto_hidden_ = false;
+  window_->StartTimer(kCursorHideDelayMs);
+  UpdateCursor();
+}
+
+void HostWindow::UpdateCursor() {
+  const bool hidden = cursor_visibility() == CursorVisibility::kHidden ||
+                      (cursor_visibility() == CursorVisibility::kAutoHide && cursor_auto_hidden_);
+  window_->ShowCursor(!hidden || !has_focus());
+}
+
+void HostWindow::ApplyCursorVisibility(CursorVisibility old_visibility) {
+  cursor_auto_hidden_ = cursor_visibility() == CursorVisibility::kAutoHide;
+  if (cursor_auto_hidden_) {
+    desktop_.GetCursorPosition(&last_cursor_position_);
+  } else if (old_visibility == CursorVisibility::kAutoHide) {
+    window_->StopTimer();
+  }
+  UpdateCursor();
+}
+
+void HostWindow::HandleWindowEvent(const WindowEvent& event) {
+  using Kind = WindowEvent::Kind;
+  WindowDestructionReceiver receiver(this);
+  switch (event.kind) {
+    case Kind::kCloseRequested:
+      return ApplyCloseRequest();
+    case Kind::kMoved:
+    case Kind::kDisplaysChanged: {
+      MonitorUpdateEvent update(this, event.kind == Kind::kDisplaysChanged);
+      return OnMonitorChanged(update);
+    }
+    case Kind::kResized:
+      return ProcessSizeChange(receiver);
+    case Kind::kDpiChanged:
+      return HandleDpiChange(receiver);
+    case Kind::kFocusGained:
+    case Kind::kFocusLost:
+      OnFocusUpdate(event.kind == Kind::kFocusGained, receiver);
+      if (!receiver.IsWindowDestroyed() && window_) UpdateCursor();
+      return;
+    case Kind::kPaint:
+      return HandlePaint();
+    case Kind::kTimer:
+      cursor_auto_hidden_ = true;
+      return UpdateCursor();
+    case Kind::kKeyDown:
+    case Kind::kKeyUp:
+    case Kind::kCharacter:
+      return HandleKey(event, receiver);
+    case Kind::kMouseMoved:
+    case Kind::kMouseDown:
+    case Kind::kMouseUp:
+    case Kind::kMouseWheel:
+      return HandleMouse(event, receiver);
+    case Kind::kRawMouseMoved: {
+      RawMouseEvent raw(this);
+      raw.dx = event.x;
+      raw.dy = event.y;
+      return OnRawMouseMove(raw, receiver);
+    }
+    case Kind::kFileDropped: {
+      FileDropEvent drop(this, filesystem::PathFromUtf8(event.path));
+      return OnFileDrop(drop, receiver);
+    }
+  }
+}
+
+void HostWindow::HandleDpiChange(WindowDestructionReceiver& receiver) {
+  dpi_ = window_->Dpi();
+  UISetupEvent event(this);
+  OnDpiChanged(event, receiver);
+  // What the user sees keeps its size.
+  if (!receiver.IsWindowDestroyed() && window_ && !fullscreen()) {
+    window_->SetClientSize(PhysicalDesiredSize());
+  }
+}
+
+void HostWindow::HandlePaint() {
+  if (HasPresenterSurface()) return OnPaintRequest(false);
+  window_->PaintBlack();
+}
+
+void HostWindow::HandleKey(const WindowEvent& event, WindowDestructionReceiver& receiver) {
+  KeyEvent key(this);
+  key.key_code = event.key;
+  key.previously_down = event.was_down;
+  key.shift = event.shift;
+  key.control = event.control;
+  key.alt = event.alt;
+  key.super = event.super;
+  switch (event.kind) {
+    case WindowEvent::Kind::kKeyDown:
+      return OnKeyDown(key, receiver);
+    case WindowEvent::Kind::kKeyUp:
+      return OnKeyUp(key, receiver);
+    default:
+      return OnKeyChar(key, receiver);
+  }
+}
+
+void HostWindow::HandleMouse(const WindowEvent& event, WindowDestructionReceiver& receiver) {
+  if (cursor_visibility() == CursorVisibility::kAutoHide) {
+    event.kind == WindowEvent::Kind::kMouseDown ? HideCursorLater() : WatchCursor();
+  }
+  MouseEvent mouse(this);
+  mouse.button = static_cast<MouseEvent::Button>(event.button);
+  mouse.x = event.x;
+  mouse.y = event.y;
+  mouse.scroll_y = event.wheel;
+  switch (event.kind) {
+    case WindowEvent::Kind::kMouseDown:
+      return OnMouseDown(mouse, receiver);
+    case WindowEvent::Kind::kMouseUp:
+      return OnMouseUp(mouse, receiver);
+    case WindowEvent::Kind::kMouseWheel:
+      return OnMouseWheel(mouse, receiver);
+    default:
+      return OnMouseMove(mouse, receiver);
+  }
+}
+
+}  // namespace zub::ui

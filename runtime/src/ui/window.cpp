@@ -1,0 +1,433 @@
+#include "zub/ui/window.h"
+
+#include <algorithm>
+#include <cctype>
+#include <charconv>
+#include <iterator>
+#include <utility>
+
+#include "host_app_context.h"
+#include "host_window.h"
+
+using zub::cvar::Lifecycle;
+
+ZUB_FLAG_INT32(window_width, 0, "UI/Window",
+               "Startup window width in logical pixels (0 = use app default)")
+    .range(0, 8192)
+    .lifecycle(Lifecycle::kRequiresRestart);
+ZUB_FLAG_INT32(window_height, 0, "UI/Window",
+               "Startup window height in logical pixels (0 = use app default)")
+    .range(0, 8192)
+    .lifecycle(Lifecycle::kRequiresRestart);
+ZUB_FLAG_BOOL(fullscreen, false, "UI/Window", "Toggle fullscreen mode");
+ZUB_FLAG_INT32(monitor, 0, "UI/Window",
+               "Monitor index to display on (0 = default, 1 = primary, 2 = second monitor, etc.)")
+    .range(0, 16)
+    .lifecycle(Lifecycle::kRequiresRestart);
+ZUB_FLAG_INT32(video_mode_width, 1280, "GPU", "Guest video mode width in pixels")
+    .range(640, 4095)
+    .lifecycle(Lifecycle::kRequiresRestart);
+ZUB_FLAG_INT32(video_mode_height, 720, "GPU", "Guest video mode height in pixels")
+    .range(480, 4095)
+    .lifecycle(Lifecycle::kRequiresRestart);
+ZUB_FLAG_STRING(resolution, "", "GPU",
+                "Common resolution preset for both guest video mode and startup window (for "
+                "example: 720p, 1080p, 1440p, 4k, 1280x720)")
+    .lifecycle(Lifecycle::kRequiresRestart);
+ZUB_FLAG_DOUBLE(video_mode_refresh_rate, 60.0, "GPU", "Guest video mode refresh rate in Hz")
+    .range(24, 240)
+    .lifecycle(Lifecycle::kRequiresRestart);
+
+namespace zub::ui {
+namespace {
+
+bool ParsePositive(std::string_view text, int32_t* value) {
+  const char* end = text.data() + text.size();
+  const auto [stop, error] = std::from_chars(text.data(), end, *value);
+  return error == std::errc() && stop == end && *value > 0;
+}
+
+// Each side of the window follows the first of these that was set: its own flag, the guest's video
+// mode, the preset for both.
+uint32_t ChooseSize(int32_t window_size, std::string_view window_flag, int32_t video_size,
+                    std::string_view video_flag, int32_t preset_size, uint32_t default_size) {
+  if (window_size > 0) return window_size;
+  if (cvar::IsFlagNonDefault(window_flag)) return default_size;
+  if (cvar::IsFlagNonDefault(video_flag) && video_size > 0) return std::min(video_size, 8192);
+  if (preset_size > 0) return std::min(preset_size, 8192);
+  return default_size;
+}
+
+}  // namespace
+
+bool ParseResolutionPreset(std::string_view text, int32_t* width, int32_t* height) {
+  struct Preset {
+    std::string_view name;
+    int32_t width;
+    int32_t height;
+  };
+  static constexpr Preset kPresets[] = {
+      {"480p", 640, 480},    {"540p", 960, 540},    {"720p", 1280, 720},
+      {"900p", 1600, 900},   {"1080p", 1920, 1080}, {"1440p", 2560, 1440},
+      {"1800p", 3200, 1800}, {"2160p", 3840, 2160}, {"4k", 3840, 2160},
+  };
+
+  std::string name;
+  for (const unsigned char c : text) {
+    if (!std::isspace(c) && c != '-' && c != '_') name += static_cast<char>(std::tolower(c));
+  }
+
+  const size_t x = name.find('x');
+  if (x != std::string::npos && x > 0 && x + 1 < name.size()) {
+    int32_t parsed_width, parsed_height;
+    const std::string_view sizes = name;
+    if (!ParsePositive(sizes.substr(0, x), &parsed_width) ||
+        !ParsePositive(sizes.substr(x + 1), &parsed_height)) {
+      return false;
+    }
+    *width = parsed_width;
+    *height = parsed_height;
+    return true;
+  }
+  for (const Preset& preset : kPresets) {
+    if (name != preset.name) continue;
+    *width = preset.width;
+    *height = preset.height;
+    return true;
+  }
+  return false;
+}
+
+std::unique_ptr<Window> Window::Make(WindowedAppContext* app_context, std::string_view title,
+                                     uint32_t default_width, uint32_t default_height) {
+  int32_t preset_width = 0, preset_height = 0;
+  ParseResolutionPreset(cvar::GetFlagString("resolution"), &preset_width, &preset_height);
+  const uint32_t width = ChooseSize(FLAGS(window_width), "window_width", FLAGS(video_mode_width),
+                                    "video_mode_width", preset_width, default_width);
+  const uint32_t height =
+      ChooseSize(FLAGS(window_height), "window_height", FLAGS(video_mode_height),
+                 "video_mode_height", preset_height, default_height);
+  return std::make_unique<HostWindow>(static_cast<HostAppContext*>(app_context), title, width,
+                                      height);
+}
+
+Window::Window(WindowedAppContext* app_context, std::string_view title, uint32_t desired_width,
+               uint32_t desired_height)
+    : app_context_(app_context),
+      desired_width_(desired_width),
+      desired_height_(desired_height),
+      title_(title) {}
+
+void Window::BeginDestruction() {
+  phase_ = Phase::kBeingDestroyed;
+  ResetPresenterSurface(false);
+}
+
+Window::~Window() {
+  BeginDestruction();
+  AttachPresenter(nullptr);
+  for (auto* receiver = destruction_receivers_; receiver; receiver = receiver->outer_) {
+    receiver->window_ = nullptr;
+  }
+}
+
+bool Window::Open() {
+  if (phase_ != Phase::kClosed) return true;
+  actual_width_ = actual_height_ = 0;
+  has_focus_ = false;
+  phase_ = Phase::kOpening;
+  WindowDestructionReceiver receiver(this);
+  if (!OpenImpl()) {
+    phase_ = Phase::kClosed;
+    return false;
+  }
+  if (phase_ != Phase::kOpening) return true;
+  phase_ = Phase::kOpen;
+
+  const auto tell = [&](void (WindowListener::*operation)(UISetupEvent&)) {
+    UISetupEvent event(this, true);
+    DispatchToListeners(operation, event, receiver);
+    return !receiver.IsWindowDestroyed() && phase_ == Phase::kOpen;
+  };
+  if (!tell(&WindowListener::OnWindowOpened)) return true;
+  if (!tell(&WindowListener::OnDpiChanged)) return true;
+  if (!tell(&WindowListener::OnResized)) return true;
+  if (has_focus_ && !tell(&WindowListener::OnFocusGained)) return true;
+  ResetPresenterSurface(true);
+  return true;
+}
+
+void Window::OnBeforeClose(WindowDestructionReceiver& receiver) {
+  if (phase_ == Phase::kOpening) {
+    phase_ = Phase::kClosedListenersTold;
+    return;
+  }
+  if (phase_ != Phase::kOpen) return;
+  phase_ = Phase::kClosing;
+  OnFocusUpdate(false, receiver);
+  if (receiver.IsWindowDestroyed()) return;
+  UIEvent event(this);
+  DispatchToListeners(&WindowListener::OnClosing, event, receiver);
+  if (receiver.IsWindowDestroyed()) return;
+  ResetPresenterSurface(false);
+  if (receiver.IsWindowDestroyed()) return;
+  phase_ = Phase::kClosedListenersTold;
+}
+
+void Window::FinishClose() {
+  if (phase_ != Phase::kClosedListenersTold) return;
+  phase_ = Phase::kClosedWithDispatchesRunning;
+  EndDispatch();
+}
+
+void Window::EndDispatch() {
+  if (phase_ == Phase::kClosedWithDispatchesRunning && !listener_loops_ && !input_loops_) {
+    phase_ = Phase::kClosed;
+  }
+}
+
+template <class Event>
+void Window::DispatchToListeners(void (WindowListener::*operation)(Event&), Event& event,
+                                 WindowDestructionReceiver& receiver) {
+  if (!IsOpenOrClosing()) return;
+  ListenerLoop loop{listener_loops_, 0};
+  listener_loops_ = &loop;
+  while (loop.next < listeners_.size()) {
+    (listeners_[loop.next++]->*operation)(event);
+    if (receiver.IsWindowDestroyed()) return;
+    if (!IsOpenOrClosing()) break;
+  }
+  listener_loops_ = loop.outer;
+  EndDispatch();
+}
+
+template <class Event>
+void Window::DispatchToInputListeners(void (WindowInputListener::*operation)(Event&), Event& event,
+                                      WindowDestructionReceiver& receiver) {
+  if (!IsOpenOrClosing()) return;
+  InputLoop loop{input_loops_, input_listeners_.end(), std::numeric_limits<uint64_t>::max()};
+  input_loops_ = &loop;
+  while (loop.position != input_listeners_.begin()) {
+    --loop.position;
+    loop.z_order = loop.position->first;
+    (loop.position->second->*operation)(event);
+    if (receiver.IsWindowDestroyed()) return;
+    if (event.handled || !IsOpenOrClosing()) break;
+  }
+  input_loops_ = loop.outer;
+  EndDispatch();
+}
+
+void Window::AttachListener(WindowListener* listener) {
+  if (std::find(listeners_.begin(), listeners_.end(), listener) == listeners_.end()) {
+    listeners_.push_back(listener);
+  }
+}
+
+void Window::DetachListener(WindowListener* listener) {
+  const auto entry = std::find(listeners_.begin(), listeners_.end(), listener);
+  if (entry == listeners_.end()) return;
+  const auto index = static_cast<size_t>(entry - listeners_.begin());
+  listeners_.erase(entry);
+  for (ListenerLoop* loop = listener_loops_; loop; loop = loop->outer) {
+    if (loop->next > index) --loop->next;
+  }
+}
+
+void Window::AttachInputListener(WindowInputListener* listener, uint64_t z_order) {
+  const auto entry =
+      std::find_if(input_listeners_.begin(), input_listeners_.end(),
+                   [&](const auto& attached) { return attached.second == listener; });
+  if (entry != input_listeners_.end()) {
+    if (entry->first == z_order) return;
+    EraseInputListener(entry);
+  }
+  const auto added = input_listeners_.emplace(z_order, listener);
+  // A dispatch that has already come down to this height does not call it.
+  for (InputLoop* loop = input_loops_; loop; loop = loop->outer) {
+    if (z_order >= loop->z_order && std::next(added) == loop->position) loop->position = added;
+  }
+}
+
+void Window::DetachInputListener(WindowInputListener* listener) {
+  const auto entry =
+      std::find_if(input_listeners_.begin(), input_listeners_.end(),
+                   [&](const auto& attached) { return attached.second == listener; });
+  if (entry != input_listeners_.end()) EraseInputListener(entry);
+}
+
+void Window::EraseInputListener(InputListeners::iterator entry) {
+  for (InputLoop* loop = input_loops_; loop; loop = loop->outer) {
+    if (loop->position == entry) ++loop->position;
+  }
+  input_listeners_.erase(entry);
+}
+
+void Window::ChangeTitle(std::string_view title) {
+  if (title == title_) return;
+  title_ = title;
+  if (IsOpenOrClosing()) ApplyTitle();
+}
+
+void Window::ChangeFullscreen(bool fullscreen) {
+  if (fullscreen == fullscreen_) return;
+  fullscreen_ = fullscreen;
+  if (IsOpenOrClosing()) ApplyFullscreen();
+}
+
+void Window::ChangeIcon(const void* data, size_t size) {
+  if (!data || !size) {
+    data = nullptr;
+    size = 0;
+  }
+  ApplyIcon(data, size, IsOpenOrClosing());
+}
+
+void Window::AttachMainMenu(std::unique_ptr<MenuItem> menu) {
+  if (menu == main_menu_) return;
+  const std::unique_ptr<MenuItem> old_menu = std::exchange(main_menu_, std::move(menu));
+  if (IsOpenOrClosing()) ApplyMainMenu(old_menu.get());
+}
+
+void Window::CommitMainMenuChanges() {
+  if (main_menu_ && IsOpenOrClosing()) RefreshMainMenuItems();
+}
+
+void Window::EnableMainMenu(bool enabled) {
+  if (!main_menu_) return;
+  main_menu_->ChangeEnabled(enabled);
+  CommitMainMenuChanges();
+}
+
+void Window::RequestMouseCapture() {
+  ++mouse_capture_count_;
+  if (IsOpenOrClosing()) ApplyMouseCapture();
+}
+
+void Window::EndMouseCapture() {
+  if (!mouse_capture_count_) return;
+  if (!--mouse_capture_count_ && IsOpenOrClosing()) ApplyMouseRelease();
+}
+
+void Window::ChangeCursorVisibility(CursorVisibility visibility) {
+  if (visibility == cursor_visibility_) return;
+  const CursorVisibility old_visibility = std::exchange(cursor_visibility_, visibility);
+  if (IsOpenOrClosing()) ApplyCursorVisibility(old_visibility);
+}
+
+void Window::RequestFocus() {
+  if (IsOpenOrClosing() && !has_focus_) ApplyFocus();
+}
+
+void Window::AttachPresenter(Presenter* presenter) {
+  if (presenter == presenter_) return;
+  WindowDestructionReceiver receiver(this);
+  // Forgotten first: the presenter answers by telling the window that it leaves it.
+  if (Presenter* old_presenter = std::exchange(presenter_, nullptr)) {
+    old_presenter->AttachWindowSurfaceFromUIThread(nullptr, nullptr);
+    if (receiver.IsWindowDestroyed()) return;
+    presenter_surface_.reset();
+  }
+  if (!presenter) return;
+  presenter_ = presenter;
+  const uint32_t kinds = presenter->SupportedSurfaceKinds();
+  if (phase_ == Phase::kOpen) presenter_surface_ = MakeSurface(kinds);
+  presenter->AttachWindowSurfaceFromUIThread(this, presenter_surface_.get());
+}
+
+void Window::ResetPresenterSurface(bool create) {
+  if (!presenter_) return;
+  WindowDestructionReceiver receiver(this);
+  if (presenter_surface_) {
+    presenter_->AttachWindowSurfaceFromUIThread(this, nullptr);
+    if (receiver.IsWindowDestroyed()) return;
+    presenter_surface_.reset();
+  }
+  if (!create || !presenter_ || phase_ != Phase::kOpen) return;
+  presenter_surface_ = MakeSurface(presenter_->SupportedSurfaceKinds());
+  if (presenter_surface_) {
+    presenter_->AttachWindowSurfaceFromUIThread(this, presenter_surface_.get());
+  }
+}
+
+bool Window::OnActualSizeUpdate(uint32_t width, uint32_t height,
+                                WindowDestructionReceiver& receiver) {
+  if (width == actual_width_ && height == actual_height_) return false;
+  actual_width_ = width;
+  actual_height_ = height;
+  if (presenter_surface_) {
+    presenter_->HandleSurfaceResizeFromUIThread();
+    if (receiver.IsWindowDestroyed()) return true;
+  }
+  UISetupEvent event(this);
+  DispatchToListeners(&WindowListener::OnResized, event, receiver);
+  return true;
+}
+
+void Window::OnFocusUpdate(bool focused, WindowDestructionReceiver& receiver) {
+  if (focused == has_focus_) return;
+  has_focus_ = focused;
+  UISetupEvent event(this);
+  DispatchToListeners(focused ? &WindowListener::OnFocusGained : &WindowListener::OnFocusLost,
+                      event, receiver);
+}
+
+void Window::OnMonitorChanged(MonitorUpdateEvent& event) {
+  if (presenter_surface_) {
+    presenter_->HandleMonitorChangeFromUIThread(event.monitor_may_be_gone);
+  }
+}
+
+void Window::OnPaintRequest(bool force) {
+  if (painting_ || !presenter_surface_) return;
+  WindowDestructionReceiver receiver(this);
+  painting_ = true;
+  presenter_->PaintOnUIThread(force);
+  if (!receiver.IsWindowDestroyed()) painting_ = false;
+}
+
+void Window::OnDpiChanged(UISetupEvent& event, WindowDestructionReceiver& receiver) {
+  DispatchToListeners(&WindowListener::OnDpiChanged, event, receiver);
+}
+
+void Window::OnFileDrop(FileDropEvent& event, WindowDestructionReceiver& receiver) {
+  DispatchToListeners(&WindowListener::OnFileDropped, event, receiver);
+}
+
+void Window::OnKeyDown(KeyEvent& event, WindowDestructionReceiver& receiver) {
+  DispatchToInputListeners(&WindowInputListener::OnKeyDown, event, receiver);
+}
+
+void Window::OnKeyUp(KeyEvent& event, WindowDestructionReceiver& receiver) {
+  DispatchToInputListeners(&WindowInputListener::OnKeyUp, event, receiver);
+}
+
+void Window::OnKeyChar(KeyEvent& event, WindowDestructionReceiver& receiver) {
+  DispatchToInputListeners(&WindowInputListener::OnKeyChar, event, receiver);
+}
+
+void Window::OnMouseDown(MouseEvent& event, WindowDestructionReceiver& receiver) {
+  DispatchToInputListeners(&WindowInputListener::OnMouseDown, event, receiver);
+}
+
+void Window::OnMouseMove(MouseEvent& event, WindowDestructionReceiver& receiver) {
+  DispatchToInputListeners(&WindowInputListener::OnMouseMove, event, receiver);
+}
+
+void Window::OnMouseUp(MouseEvent& event, WindowDestructionReceiver& receiver) {
+  DispatchToInputListeners(&WindowInputListener::OnMouseUp, event, receiver);
+}
+
+void Window::OnMouseWheel(MouseEvent& event, WindowDestructionReceiver& receiver) {
+  DispatchToInputListeners(&WindowInputListener::OnMouseWheel, event, receiver);
+}
+
+void Window::OnRawMouseMove(RawMouseEvent& event, WindowDestructionReceiver& receiver) {
+  DispatchToInputListeners(&WindowInputListener::OnRawMouseMove, event, receiver);
+}
+
+void Window::OnTouchEvent(TouchEvent& event, WindowDestructionReceiver& receiver) {
+  DispatchToInputListeners(&WindowInputListener::OnTouchEvent, event, receiver);
+}
+
+}  // namespace zub::ui
