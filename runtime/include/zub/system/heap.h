@@ -7,6 +7,7 @@
 
 #include <cstdint>
 #include <mutex>
+#include <optional>
 #include <vector>
 
 #include "zub/core/byte_stream.h"
@@ -94,7 +95,9 @@ class BaseHeap {
   uint32_t PageCount() const { return static_cast<uint32_t>(page_table_.size()); }
   uint32_t unreserved_page_count() const { return unreserved_page_count_; }
   void ClearPageTable();
-  uint32_t PhysicalAddressOf(uint32_t address) const;
+  uint32_t PhysicalAddressOf(uint32_t address) const {
+    return address - heap_base_ + host_address_offset_;
+  }
 
   void DumpMap();
   bool Save(stream::ByteStream* stream);
@@ -110,9 +113,48 @@ class BaseHeap {
   }
 
  protected:
+  friend class PhysicalHeap;
+
+  // What an operation has to say. It is logged when the operation has left its locks.
+  struct Outcome {
+    const char* error = nullptr;  // why the operation was refused
+    const char* warning = nullptr;
+  };
+
   BaseHeap() = default;
   void Initialize(Memory* memory, uint8_t* membase, HeapType heap_type, uint32_t heap_base,
                   uint32_t heap_size, uint32_t page_size, uint32_t host_address_offset);
+
+  static bool Report(const Outcome& outcome);
+
+  uint32_t heap_end() const { return heap_base_ + (heap_size_ - 1); }  // the last address
+  uint32_t PageOf(uint32_t address) const { return (address - heap_base_) >> page_size_shift_; }
+  uint8_t* HostPage(uint32_t page) const {
+    return HostAddressOf(heap_base_ + (page << page_size_shift_));
+  }
+  uint64_t RoundToPages(uint64_t size) const;
+  uint32_t RegionEnd(uint32_t page) const;
+
+  bool SettleAlignment(uint32_t address, uint32_t requested_alignment, uint64_t* alignment) const;
+  bool CheckProtectRange(uint32_t address, uint32_t size) const;
+
+  // These take the heap's lock and log nothing, so that a view can use its parent's under its own.
+  // Sizes are whole pages.
+  Outcome TakeRange(uint32_t low_address, uint32_t high_address, uint64_t size, uint32_t alignment,
+                    uint32_t allocation_type, uint32_t protect, bool top_down,
+                    uint32_t* out_address);
+  Outcome TakeFixed(uint32_t address, uint64_t size, uint32_t allocation_type, uint32_t protect);
+  void DecommitPages(uint32_t address, uint32_t size);
+  Outcome FreeRegion(uint32_t address, uint32_t* out_region_size);
+  Outcome ProtectPages(uint32_t address, uint32_t size, uint32_t protect,
+                       uint32_t* out_old_protect);
+
+  std::optional<uint32_t> FindFreePages(uint32_t low_page, uint32_t high_page, uint32_t count,
+                                        uint32_t alignment, bool top_down) const;
+  bool AllocateOnHost(uint32_t first_page, uint32_t count, uint32_t allocation_type,
+                      uint32_t protect);
+  void CutRegions(uint32_t first_page, uint32_t count);
+  void SetRegion(uint32_t first_page, uint32_t count);
 
   Memory* memory_ = nullptr;
   uint8_t* membase_ = nullptr;
@@ -132,11 +174,22 @@ class VirtualHeap : public BaseHeap {
   using BaseHeap::Initialize;
 };
 
+// Bytes of physical memory, the last one included.
+struct PhysicalRange {
+  uint32_t first;
+  uint32_t last;
+};
+
+// A view of physical memory.
+//
+// The host pages of a view are those of physical memory in the same order. A view above 0xE0000000
+// has its first guest page on the second of them.
 class PhysicalHeap : public BaseHeap {
  public:
   void Initialize(Memory* memory, uint8_t* membase, HeapType heap_type, uint32_t heap_base,
                   uint32_t heap_size, uint32_t page_size, VirtualHeap* parent);
 
+  // Takes the highest free place, whatever `top_down` says.
   bool Alloc(uint32_t size, uint32_t alignment, uint32_t allocation_type, uint32_t protect,
              bool top_down, uint32_t* out_address) override;
   bool AllocFixed(uint32_t address, uint32_t size, uint32_t alignment, uint32_t allocation_type,
@@ -151,15 +204,36 @@ class PhysicalHeap : public BaseHeap {
   bool Protect(uint32_t address, uint32_t size, uint32_t protect,
                uint32_t* out_old_protect = nullptr) override;
 
-  void WatchRange(uint32_t physical_address, uint32_t length, bool write_watch, bool no_access);
+  // Arms the pages that the guest can write through this view. False when the host refused some.
+  bool WatchRange(uint32_t physical_address, uint32_t length, bool write_watch, bool no_access);
+
+  // Tells the write callbacks when a watched page lies in the range, and ends its watch. True when
+  // there was one.
   bool InvalidateWatchedRange(GlobalLock lock, uint32_t address, uint32_t length, bool is_write,
                               bool exact, bool unprotect);
 
  private:
+  struct HostPages {
+    uint32_t first;
+    uint32_t last;
+  };
+
+  static bool ReportAllocation(const Outcome& granted, const Outcome& pinned);
+
+  std::optional<HostPages> HostPagesOf(uint64_t physical_address, uint64_t length) const;
+  HostPages AllHostPages() const { return *HostPagesOf(0, UINT32_MAX); }
+  bool IsWatched(uint32_t host_page) const;
+  bool IsAnyWatched(HostPages pages) const;
+  void SetWatched(HostPages pages, bool watched);
+  bool IsGuestWritable(uint32_t host_page) const;
+  // The next pages in a row that are watched, or not, and that the guest can write.
+  std::optional<HostPages> NextRun(HostPages pages, bool watched) const;
+  bool ProtectHostPages(HostPages pages, PageAccess access) const;
+  bool UnprotectWatchedPages(HostPages pages) const;
+
   VirtualHeap* parent_heap_ = nullptr;
   uint32_t system_page_size_ = 0;
-  uint32_t system_page_count_ = 0;
-  std::vector<uint64_t> watch_bits_;  // one for each host page of the view, guarded by GlobalMutex
+  std::vector<uint64_t> watch_bits_;  // one for each host page, guarded by GlobalMutex
 };
 
 }  // namespace zub::memory

@@ -94,7 +94,10 @@ class Memory {
 
   PhysicalWriteCallback* AddPhysicalWriteCallback(PhysicalWriteFunction function, void* context);
   void RemovePhysicalWriteCallback(PhysicalWriteCallback* callback);
-  void WatchPhysicalRange(uint32_t physical_address, uint32_t length, bool write_watch,
+  // The first guest write to each of the pages reaches the callbacks. False when the host refused
+  // to watch some of them: the callbacks have been told of a write at once then, and who keeps a
+  // copy only after this call has to take the bytes as changed.
+  bool WatchPhysicalRange(uint32_t physical_address, uint32_t length, bool write_watch,
                           bool no_access);
   bool TriggerPhysicalWriteCallbacks(GlobalLock lock, uint32_t address, uint32_t length,
                                      bool is_write, bool exact, bool unprotect);
@@ -119,6 +122,9 @@ class Memory {
 
   bool MapViews(uint8_t* base);
   void UnmapViews();
+  // Answers what all callbacks agree to leave unwatched. The caller holds GlobalMutex.
+  PhysicalRange ReportPhysicalWrite(PhysicalRange written, bool exact);
+  bool RecoverStaleProtection(uint32_t address, uint8_t* host_address);
   static bool AccessViolationCallback(GlobalLock lock, void* memory, void* host_address,
                                       bool is_write);
 

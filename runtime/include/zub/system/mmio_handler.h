@@ -69,6 +69,7 @@ class MMIOHandler {
 
   static bool ExceptionCallbackThunk(HostException* exception, void* handler);
   bool ExceptionCallback(HostException* exception);
+  static bool EmulateAccess(const MMIOMapping& range, uint32_t address, HostException* exception);
 
   uint8_t* virtual_membase_ = nullptr;
   uint8_t* physical_membase_ = nullptr;
