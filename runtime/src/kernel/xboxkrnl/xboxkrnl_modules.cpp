@@ -1,8 +1,12 @@
 // Modules: the guest finds, loads and unloads its own libraries, and binds exports at run time.
 
+#include <algorithm>
+#include <memory>
 #include <string_view>
+#include <vector>
 
 #include "xboxkrnl/ansi_string.h"
+#include "zub/filesystem/virtual_file_system.h"
 #include "zub/kernel/export_binding.h"
 #include "zub/system/kernel_state.h"
 #include "zub/system/memory.h"
@@ -114,6 +118,33 @@ bool XexCheckExecutablePrivilege_entry(uint32_t privilege) {
   return module->LookupGuestHeaderField(system::kImageSystemFlags) >> privilege & 1;
 }
 ZUB_EXPORT(XexCheckExecutablePrivilege);
+
+// The header of an image file, as much of it as the buffer takes.
+X_STATUS XexLoadImageHeaders_entry(MappedPtr<ANSI_STRING> path, MappedPtr<uint8_t> buffer,
+                                   uint32_t size) {
+  constexpr uint32_t kHeaderSizeOffset = 8;
+  if (!buffer) return X_STATUS_INVALID_PARAMETER;
+  KernelState* kernel_state = KernelState::Shared();
+  std::unique_ptr<filesystem::File> file;
+  const X_STATUS opened = kernel_state->file_system()->OpenFile(
+      nullptr, ReadTrimmedAnsiString(kernel_state->memory(), path.get()),
+      filesystem::FileDisposition::kOpen, filesystem::FileAccess::kGenericRead, false, true, &file,
+      nullptr);
+  if (XFailed(opened)) return opened;
+
+  be_u32 header_size = {};
+  uint32_t bytes_read = 0;
+  file->Read(&header_size, sizeof(header_size), kHeaderSizeOffset, &bytes_read);
+  if (bytes_read != sizeof(header_size)) return X_STATUS_INVALID_IMAGE_FORMAT;
+  // Both sizes come from outside; no file gives more than it holds.
+  const uint64_t length =
+      std::min<uint64_t>({size, header_size.value(), file->entry()->GetInfo().size});
+  std::vector<uint8_t> header(length);
+  const X_STATUS status = file->Read(header.data(), static_cast<uint32_t>(length), 0, &bytes_read);
+  if (XSucceeded(status)) std::copy_n(header.data(), bytes_read, buffer.get());
+  return status;
+}
+ZUB_EXPORT(XexLoadImageHeaders);
 
 void ExRegisterTitleTerminateNotification_entry(MappedPtr<TerminateNotification> notification,
                                                 uint32_t create) {
