@@ -15,6 +15,8 @@
 //   integers and enumerations  the low half of the register; 64-bit ones the whole register
 //   MappedPtr<T>               a guest pointer, null for address 0
 //   PPCContext&                the caller's registers; takes no place in the order
+//   ArgumentReader             the arguments that follow, as the last parameter of a variadic
+//   export
 // Results go to r3: unsigned ones zero-extended, signed ones sign-extended, of 64-bit ones the low
 // half. Without a result r3 keeps the guest's value.
 #pragma once
@@ -41,10 +43,14 @@ class ArgumentReader {
   T Next() {
     if constexpr (std::is_same_v<T, PPCContext&>) {
       return context_;
+    } else if constexpr (std::is_same_v<T, ArgumentReader>) {
+      return *this;
     } else {
       return Convert(NextWord(), std::type_identity<T>());
     }
   }
+
+  uint8_t* base() const { return base_; }
 
  private:
   uint64_t NextWord() {

@@ -1,0 +1,10 @@
+#pragma once
+
+#include "zub/system/status.h"
+
+namespace zub::kernel::xboxkrnl {
+
+// The system error that a kernel status stands for, 317 when there is none.
+X_RESULT yvRtlNtStatusToDosError(X_STATUS status);
+
+}  // namespace zub::kernel::xboxkrnl
