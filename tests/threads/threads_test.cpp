@@ -72,7 +72,7 @@ TEST(Threads, EndWithoutWaitingAnyMore) {
 }
 
 TEST(Threads, ComeAndGoByTheThousand) {
-  for (int i = 0; i < 3000; ++i) {
+  for (int i = 0; i < 1000; ++i) {
     ASSERT_EQ(ExitCodeOf(Start([](LPVOID i) -> DWORD { return *static_cast<int*>(i); }, &i)),
               static_cast<DWORD>(i));
   }

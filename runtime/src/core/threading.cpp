@@ -1,5 +1,7 @@
 #include "zub/core/threading.h"
 
+#include <emmintrin.h>
+
 #include <algorithm>
 #include <array>
 #include <atomic>
@@ -399,7 +401,7 @@ void YieldThread() {
   MemoryFence();
 }
 
-void MemoryFence() { std::atomic_thread_fence(std::memory_order_seq_cst); }
+void MemoryFence() { _mm_mfence(); }
 
 uint32_t HostProcessorCount() {
   static std::atomic<uint32_t> count{0};
