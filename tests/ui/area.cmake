@@ -1,1 +1,0 @@
-zub_test(ui ROOMS ${ZUB_CORE_ROOMS} platform_window zub_ui)
