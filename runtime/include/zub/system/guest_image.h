@@ -2,8 +2,13 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
+#include <memory>
+#include <span>
 #include <string>
 #include <string_view>
+
+#include "zub/system/status.h"
 
 namespace zub::runtime {
 
@@ -25,6 +30,19 @@ class GuestImage {
   virtual uint32_t image_size() const = 0;
   // Null when there is none of that name.
   virtual const PeSection* FindPeSection(std::string_view name) const = 0;
+  virtual bool FindResource(std::string_view name, uint32_t* out_address,
+                            uint32_t* out_size) const = 0;
+  // Guest addresses of the image's own exports, 0 when there is no such export.
+  virtual uint32_t FindExport(uint16_t ordinal) const = 0;
+  virtual uint32_t FindExport(std::string_view name) const = 0;
+
+  // The file's header as it stands there, big-endian. Empty for formats that have none.
+  virtual std::span<const uint8_t> header() const = 0;
 };
+
+// Reads an executable from the virtual file system and places it in guest memory, where it stays
+// for as long as the image object lives.
+using GuestImageLoader =
+    std::function<X_STATUS(std::string_view path, std::unique_ptr<GuestImage>* out_image)>;
 
 }  // namespace zub::runtime

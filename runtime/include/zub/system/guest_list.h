@@ -34,4 +34,10 @@ class GuestLinkedList {
   uint32_t head_ = kEnd;
 };
 
+// The guest's own lists: circular, and an empty head holds its own address twice. All take guest
+// addresses of GuestListEntry.
+void InitializeListHead(memory::Memory& memory, uint32_t head);
+void InsertListEntryBefore(memory::Memory& memory, uint32_t place, uint32_t entry);
+void UnlinkListEntry(memory::Memory& memory, uint32_t entry);  // its own words stay
+
 }  // namespace zub::system

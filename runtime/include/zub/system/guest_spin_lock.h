@@ -14,8 +14,26 @@ namespace zub::kernel::xboxkrnl {
 // Raises the level to 2 first when asked to; the result is the level before, 0 when not raised.
 uint8_t AcquireGuestSpinLock(PPCContext& context, be_u32* lock, bool raise_irql);
 
+// One attempt; the level stays as it is.
+bool TryAcquireGuestSpinLock(PPCContext& context, be_u32* lock);
+
 // Lowers the level only to 0 or 1: a previous level of 2 leaves it as it is.
 void ReleaseGuestSpinLock(PPCContext& context, be_u32* lock, uint32_t previous_irql,
                           bool lower_irql);
+
+// Holds a lock at the raised level for the length of a block.
+class GuestSpinLockGuard {
+ public:
+  GuestSpinLockGuard(PPCContext& context, be_u32* lock)
+      : context_(context), lock_(lock), previous_irql_(AcquireGuestSpinLock(context, lock, true)) {}
+  ~GuestSpinLockGuard() { ReleaseGuestSpinLock(context_, lock_, previous_irql_, true); }
+  GuestSpinLockGuard(const GuestSpinLockGuard&) = delete;
+  GuestSpinLockGuard& operator=(const GuestSpinLockGuard&) = delete;
+
+ private:
+  PPCContext& context_;
+  be_u32* const lock_;
+  const uint8_t previous_irql_;
+};
 
 }  // namespace zub::kernel::xboxkrnl

@@ -2,7 +2,7 @@
 //
 // It owns the object table, the modules, the map of threads, the notification listeners, the queue
 // of deferred completions and the block of guest memory that the guest's kernel variables point
-// into. zub::GlobalMutex guards all of them but the table's names.
+// into. zub::GlobalMutex guards all of them but the threads and the table's names.
 #pragma once
 
 #include <atomic>
@@ -20,6 +20,7 @@
 #include <vector>
 
 #include "zub/core/byte_stream.h"
+#include "zub/system/guest_image.h"
 #include "zub/system/guest_list.h"
 #include "zub/system/guest_records.h"
 #include "zub/system/kernel_module.h"
@@ -37,8 +38,9 @@ namespace filesystem {
 class VirtualFileSystem;
 }
 namespace runtime {
+class ExportTableSet;
 class FunctionDispatcher;
-}
+}  // namespace runtime
 }  // namespace zub
 
 namespace zub::system {
@@ -66,9 +68,19 @@ struct FiberRecord {
   bool stack_is_borrowed;
 };
 
+// What the kernel stands on. It owns none of it; what is missing is simply not served.
+struct KernelServices {
+  Runtime* runtime = nullptr;
+  memory::Memory* memory = nullptr;
+  runtime::FunctionDispatcher* function_dispatcher = nullptr;
+  runtime::ExportTableSet* export_tables = nullptr;
+  filesystem::VirtualFileSystem* file_system = nullptr;
+  runtime::GuestImageLoader image_loader = nullptr;
+};
+
 class KernelState {
  public:
-  explicit KernelState(Runtime* runtime);
+  explicit KernelState(const KernelServices& services);
   ~KernelState();
   KernelState(const KernelState&) = delete;
   KernelState& operator=(const KernelState&) = delete;
@@ -76,10 +88,11 @@ class KernelState {
   // Null before construction and after destruction.
   static KernelState* Shared() { return shared_kernel_state_; }
 
-  Runtime* runtime() const { return runtime_; }
-  memory::Memory* memory() const { return memory_; }
-  runtime::FunctionDispatcher* function_dispatcher() const { return function_dispatcher_; }
-  filesystem::VirtualFileSystem* file_system() const { return file_system_; }
+  const KernelServices& services() const { return services_; }
+  Runtime* runtime() const { return services_.runtime; }
+  memory::Memory* memory() const { return services_.memory; }
+  runtime::FunctionDispatcher* function_dispatcher() const { return services_.function_dispatcher; }
+  filesystem::VirtualFileSystem* file_system() const { return services_.file_system; }
   xam::MessageAppRegistry* message_apps() const { return message_apps_.get(); }
   xam::ContentPackageStore* content_packages() const { return content_packages_.get(); }
   xam::UserProfile* user_profile() const { return user_profile_.get(); }
@@ -88,7 +101,7 @@ class KernelState {
 
   uint32_t kernel_block_address() const { return kernel_block_address_; }
   GuestKernelBlock* kernel_block() const {
-    return memory_->TranslateVirtual<GuestKernelBlock>(kernel_block_address_);
+    return memory()->TranslateVirtual<GuestKernelBlock>(kernel_block_address_);
   }
 
   // Slots of thread-local storage. 0xFFFFFFFF when none is free.
@@ -146,7 +159,8 @@ class KernelState {
   void NoteModuleLoaded(XModule* module);
   void NoteModuleUnloaded(XModule* module);
 
-  // Ends every guest thread, the caller last.
+  // Ends every guest thread, the caller last. A thread that does not end within a second would go
+  // on with what is taken down next: the process is left then.
   void TerminateTitle();
 
   void AddNotifyListener(XNotifyListener* listener);
@@ -187,19 +201,23 @@ class KernelState {
 
   object_ref<XObject> LookupNamedObject(uint32_t attributes_address, XObjectKind kind);
   void InitializeKernelBlock();
+  KPROCESS* CurrentProcess(const char* caller);
+  void SetKernelVariables(UserModule& module);
+  void StartDispatchThread();
+  bool LoadRecompiledLibrary(UserModule& module, std::string_view path);
+  std::vector<object_ref<XThread>> CollectGuestThreads();
   uint32_t DispatchThreadMain();
 
   static inline KernelState* shared_kernel_state_ = nullptr;
 
-  Runtime* runtime_;
-  memory::Memory* memory_;
-  runtime::FunctionDispatcher* function_dispatcher_;
-  filesystem::VirtualFileSystem* file_system_;
+  const KernelServices services_;
   // Shared only so that the types need not be known here.
   std::shared_ptr<xam::MessageAppRegistry> message_apps_;
   std::shared_ptr<xam::ContentPackageStore> content_packages_;
   std::shared_ptr<xam::UserProfile> user_profile_;
   util::ObjectTable object_table_;
+  // Not the global lock: who ends the title must reach a thread that holds that one.
+  std::mutex threads_mutex_;
   std::unordered_map<uint32_t, XThread*> threads_by_id_;  // without references
   std::vector<object_ref<XNotifyListener>> notify_listeners_;
   bool startup_notifications_sent_ = false;

@@ -196,6 +196,7 @@ class XObject {
  protected:
   virtual ~XObject();
 
+  // The kernel state that restored objects get after their construction.
   void SetOwnerKernelState(KernelState* kernel_state) { kernel_state_ = kernel_state; }
   void MarkHostObject() { is_host_object_ = true; }
 
@@ -229,5 +230,9 @@ object_ref<T> XObject::FromGuestObject(KernelState* kernel_state, DISPATCHER_HEA
 
 // Milliseconds of a relative timeout; zero and absolute times give 0.
 uint64_t GuestTimeoutToMillis(int64_t timeout);
+
+// How long the host waits for a guest's timeout: scaled by the guest clock, also for absolute
+// times, and for ever when there is none.
+uint32_t HostWaitMillis(const int64_t* timeout);
 
 }  // namespace zub::system

@@ -5,11 +5,14 @@
 // handle and keeps one reference to the object. Names are found without regard to the case of ASCII
 // letters.
 //
-// Entries are guarded by zub::GlobalMutex, names by a mutex of their own that is taken after it.
+// zub::GlobalMutex guards the entries and the bound headers, names have a mutex of their own that
+// is taken after it. Only looking a handle up, which nearly every call of the kernel begins with,
+// goes without: it takes the one entry's lock for as long as it adds a reference.
 #pragma once
 
+#include <array>
+#include <atomic>
 #include <cstdint>
-#include <memory>
 #include <mutex>
 #include <string>
 #include <string_view>
@@ -68,6 +71,11 @@ class ObjectTable {
   void DropAllEntries();
   void DropGuestObjects();
 
+  // Records in guest memory are reused without notice: an object that was bound to the same header
+  // before loses the handle that the header held.
+  void BindGuestHeader(uint32_t header_address, XObject* object);
+  void UnbindGuestHeader(uint32_t header_address, const XObject* object);
+
   X_STATUS BindObjectName(std::string_view name, uint32_t handle);
   // Adds a reference to the primary handle of the object that it finds.
   X_STATUS FindHandleByName(std::string_view name, uint32_t* out_handle);
@@ -78,10 +86,24 @@ class ObjectTable {
   X_STATUS RestoreHandleEntry(uint32_t handle, XObject* object);
 
  private:
-  struct Entry {
-    uint32_t handle_references;
-    XObject* object;
+  static constexpr uint32_t kBlockSize = 0x4000;
+  static constexpr uint32_t kMaximumCapacity = 0x1000000;
+
+  class Entry {
+   public:
+    uint32_t handle_references = 0;
+
+    // Between the two calls nobody else reads or changes the object.
+    XObject* Lock();
+    void Unlock(XObject* object);
+
+    bool is_free() const { return !object_.load(std::memory_order_relaxed); }
+
+   private:
+    std::atomic<uintptr_t> object_{0};  // the lowest bit is the lock
   };
+
+  // Letters of ASCII are folded byte by byte, so that malformed names are names as well.
   struct NameHash {
     using is_transparent = void;
     size_t operator()(std::string_view name) const;
@@ -91,13 +113,20 @@ class ObjectTable {
     bool operator()(std::string_view left, std::string_view right) const;
   };
 
-  X_STATUS AcquireFreeSlot(uint32_t* out_slot);
+  Entry& EntryAt(uint32_t slot) {
+    return blocks_[slot / kBlockSize].load(std::memory_order_acquire)[slot % kBlockSize];
+  }
+  bool AcquireFreeSlot(uint32_t* out_slot);
   bool Grow(uint32_t new_capacity);
   Entry* EntryForHandle(uint32_t handle);
+  void MoveObjectName(const std::string& name, uint32_t old_handle, uint32_t new_handle);
 
-  std::mutex name_mutex_;
-  std::vector<Entry> entries_;
+  // Entries never move, because they are read without the global lock.
+  std::array<std::atomic<Entry*>, kMaximumCapacity / kBlockSize> blocks_{};
+  std::atomic<uint32_t> capacity_{0};
   uint32_t search_start_ = 0;
+  std::unordered_map<uint32_t, XObject*> guest_headers_;
+  std::mutex name_mutex_;
   std::unordered_map<std::string, uint32_t, NameHash, NameEqual> names_;
 };
 

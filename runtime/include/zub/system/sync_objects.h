@@ -5,6 +5,7 @@
 // to date. An object whose host part could not be made counts as signalled.
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <memory>
 
@@ -12,8 +13,6 @@
 #include "zub/system/object.h"
 
 namespace zub::system {
-
-class XThread;
 
 class XEvent : public XObject {
  public:
@@ -97,7 +96,7 @@ class XMutant : public XObject {
   XMutant();
 
   std::unique_ptr<thread::Mutant> mutant_;
-  object_ref<XThread> owner_;  // the thread whose wait took it last
+  std::atomic<uint32_t> owner_{0};  // handle of the thread whose wait took it last
 };
 
 class XTimer : public XObject {
@@ -121,9 +120,6 @@ class XTimer : public XObject {
 
  private:
   std::unique_ptr<thread::Timer> timer_;
-  object_ref<XThread> callback_thread_;
-  uint32_t routine_ = 0;
-  uint32_t routine_argument_ = 0;
 };
 
 }  // namespace zub::system

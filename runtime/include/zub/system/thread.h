@@ -55,6 +55,8 @@ class XThread : public XObject {
   bool is_guest_thread() const { return guest_thread_; }  // false for XHostThread
   bool is_main_thread() const { return main_thread_; }
   bool is_running() const { return running_; }
+  // Whether there is a host thread to end and to wait for.
+  bool has_host_thread() const { return has_host_thread_.load(std::memory_order_acquire); }
   GuestThreadState* thread_state() const { return thread_state_.get(); }
   uint32_t kpcr_address() const { return kpcr_address_; }
   uint32_t stack_base() const { return stack_base_; }
@@ -102,8 +104,7 @@ class XThread : public XObject {
   void WakeForApc();
   // On the thread itself, once an alertable wait has answered USER_APC.
   void DeliverAPCs();
-  void LockApc();
-  void UnlockApc(bool wake);
+  // They nest. While they are disabled no call is delivered.
   void DisableKernelApcs();
   void EnableKernelApcs();
 
@@ -124,10 +125,18 @@ class XThread : public XObject {
 
   bool ReserveGuestStack(uint32_t size);
   void ReleaseGuestStack();
+  void ReserveTlsBlock();
   void FillGuestThreadObject();
+  void FillProcessorRecord();
+  void UnlinkFromProcess();
+  bool StartHostThread(void (XThread::*entry)());
+  void BindHostThread();
   void HostThreadEntry();
   void RestoredThreadEntry();
+  void EndHostThread();
+  KAPC* TakeApc(ProcessorMode mode);
   void RundownAPCs();
+  RecompiledFunction FindRoutine(uint32_t address) const;
 
   uint32_t stack_size_ = 0;
   uint32_t startup_routine_ = 0;
@@ -153,8 +162,10 @@ class XThread : public XObject {
   std::string thread_name_;
   std::unique_ptr<GuestThreadState> thread_state_;
   int32_t priority_ = 0;
-  uint32_t saved_irql_ = 0;
+  bool linked_to_process_ = false;  // guarded by the process's lock
+  std::mutex suspend_mutex_;        // keeps the guest's suspend count and the host's together
   std::unique_ptr<thread::Thread> host_thread_;
+  std::atomic<bool> has_host_thread_{false};
   thread::HostFiber* fiber_ = nullptr;
 };
 

@@ -34,6 +34,9 @@ class UserModule : public XModule {
 
   X_STATUS LoadFromFile(std::string_view path);
 
+  // The file's own path, whatever links the module's path goes through.
+  const std::string& file_path() const { return file_path_; }
+
   bool is_library() const { return image() && image()->IsLibrary(); }
   uint32_t entry_point() const { return image() ? image()->entry_point() : 0; }
   uint32_t stack_size() const { return stack_size_; }
@@ -71,6 +74,7 @@ class UserModule : public XModule {
  private:
   std::string path_;
   std::string name_;
+  std::string file_path_;
   std::unique_ptr<runtime::GuestImage> loaded_image_;
   uint32_t guest_header_ = 0;
   uint32_t stack_size_ = 0;

@@ -1,0 +1,12 @@
+// The process as the host schedules it.
+//
+// The library "winmm" has timeBeginPeriod and timeEndPeriod, which take a period in milliseconds.
+#pragma once
+
+#include "platform/types.h"
+
+inline constexpr DWORD NORMAL_PRIORITY_CLASS = 0x20;
+inline constexpr DWORD HIGH_PRIORITY_CLASS = 0x80;
+
+// Fails where the host does not let the process raise its priority.
+BOOL SetPriorityClass(HANDLE process, DWORD priority_class);

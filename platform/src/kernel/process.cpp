@@ -1,0 +1,28 @@
+#include "platform/process.h"
+
+#include <sys/resource.h>
+
+#include "platform/error.h"
+#include "platform/modules.h"
+
+BOOL SetPriorityClass(HANDLE, DWORD priority_class) {
+  const int nice = priority_class == HIGH_PRIORITY_CLASS ? -10 : 0;
+  if (setpriority(PRIO_PROCESS, 0, nice) == 0) return TRUE;
+  SetLastError(ERROR_ACCESS_DENIED);
+  return FALSE;
+}
+
+namespace platform {
+namespace {
+
+// This host's timers are finer than any period that can be asked for.
+UINT AcceptTimerPeriod(UINT) { return 0; }
+
+const ModuleFunction kTimerFunctions[] = {
+    {"timeBeginPeriod", reinterpret_cast<FARPROC>(AcceptTimerPeriod)},
+    {"timeEndPeriod", reinterpret_cast<FARPROC>(AcceptTimerPeriod)},
+};
+const BuiltInModule winmm("winmm", kTimerFunctions);
+
+}  // namespace
+}  // namespace platform

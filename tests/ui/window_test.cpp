@@ -1,0 +1,385 @@
+#include "zub/ui/window.h"
+
+#include <gmock/gmock.h>
+
+#include <functional>
+#include <map>
+
+#include "scripted_desktop.h"
+#include "zub/ui/windowed_app.h"
+
+namespace zub::ui {
+namespace {
+
+using platform::WindowEvent;
+using Kind = WindowEvent::Kind;
+using Log = std::vector<std::string>;
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+// Writes down what it is told, and does more where a test wants it.
+class Listener : public WindowListener, public WindowInputListener {
+ public:
+  Listener(Log& log, std::string name = {}) : log_(log), name_(std::move(name)) {}
+
+  std::map<std::string, std::function<void()>> reactions;
+  bool handles = false;
+
+  void OnWindowOpened(UISetupEvent& event) override { Note("opened", event); }
+  void OnDpiChanged(UISetupEvent& event) override { Note("dpi", event); }
+  void OnResized(UISetupEvent& event) override {
+    Note("resized " + std::to_string(event.target->actual_width()), event);
+  }
+  void OnFocusGained(UISetupEvent& event) override { Note("focus", event); }
+  void OnFocusLost(UISetupEvent& event) override { Note("no focus", event); }
+  void OnClosing(UIEvent&) override { Note("closing"); }
+  void OnFileDropped(FileDropEvent& event) override { Note("drop " + event.path.string()); }
+  void OnKeyDown(KeyEvent& event) override {
+    event.handled = handles;
+    Note("key " + std::to_string(event.key_code));
+  }
+  void OnMouseMove(MouseEvent&) override { Note("move"); }
+  void OnMouseWheel(MouseEvent& event) override { Note("wheel " + std::to_string(event.scroll_y)); }
+
+ private:
+  void Note(const std::string& what, const UISetupEvent& event) {
+    Note(event.opening ? what + " (opening)" : what);
+  }
+  void Note(const std::string& what) {
+    log_.push_back(name_ + what);
+    const auto reaction = reactions.find(what.substr(0, what.find(' ')));
+    if (reaction != reactions.end()) reaction->second();
+  }
+
+  Log& log_;
+  const std::string name_;
+};
+
+class FakePresenter : public Presenter {
+ public:
+  explicit FakePresenter(Log& log) : log_(log) {}
+
+  uint32_t SupportedSurfaceKinds() const override { return Surface::kWindowHandleBit; }
+  void AttachWindowSurfaceFromUIThread(Window* window, Surface* surface) override {
+    log_.push_back(!window ? "detached" : surface ? "surface" : "no surface");
+  }
+  void HandleMonitorChangeFromUIThread(bool gone) override {
+    log_.push_back(gone ? "monitors changed" : "moved");
+  }
+  void HandleSurfaceResizeFromUIThread() override { log_.push_back("surface resized"); }
+  void PaintOnUIThread(bool) override {
+    log_.push_back("paint");
+    if (during_paint) during_paint();
+  }
+
+  std::function<void()> during_paint;
+
+ private:
+  Log& log_;
+};
+
+// The window is made as the program makes it, in a program of its own.
+class UiWindow : public testing::Test {
+ protected:
+  class App : public WindowedApp {
+   public:
+    explicit App(WindowedAppContext& context) : WindowedApp(&context, "test", "") {}
+    bool InitializeApp() override {
+      test->window = Window::Make(app_context(), "test", 1280, 720);
+      test->body();
+      test->window.reset();
+      return false;
+    }
+    static inline UiWindow* test;
+  };
+
+  void Run(std::function<void()> test_body) {
+    body = std::move(test_body);
+    App::test = this;
+    char name[] = "test";
+    char* arguments[] = {name, nullptr};
+    RunWindowedApp(
+        1, arguments,
+        [](WindowedAppContext& context) -> std::unique_ptr<WindowedApp> {
+          return std::make_unique<App>(context);
+        },
+        [this](std::string*) {
+          auto made = std::make_unique<ScriptedDesktop>();
+          desktop = made.get();
+          if (prepare) prepare();
+          return made;
+        });
+  }
+
+  ScriptedWindow& host() { return *desktop->window; }
+  Log TakeLog() { return std::exchange(log, {}); }
+
+  std::function<void()> prepare, body;
+  ScriptedDesktop* desktop = nullptr;
+  std::unique_ptr<Window> window;
+  Log log;
+  Listener listener{log};
+};
+
+TEST_F(UiWindow, TellsItsStateWhenItOpensAndItsEndWhenItCloses) {
+  Run([&] {
+    FakePresenter presenter(log);
+    window->AttachListener(&listener);
+    window->AttachListener(&listener);
+    window->AttachPresenter(&presenter);
+    EXPECT_THAT(TakeLog(), ElementsAre("no surface"));
+    EXPECT_TRUE(window->Open());
+    EXPECT_THAT(TakeLog(), ElementsAre("opened (opening)", "dpi (opening)",
+                                       "resized 1280 (opening)", "focus (opening)", "surface"));
+
+    host().size = {800, 600};
+    host().Send(Kind::kResized);
+    host().Send(Kind::kResized);
+    host().Send(Kind::kPaint);
+    host().Send(Kind::kDisplaysChanged);
+    host().Send({.kind = Kind::kFileDropped, .path = "/a"});
+    EXPECT_THAT(TakeLog(), ElementsAre("moved", "surface resized", "resized 800", "moved", "paint",
+                                       "monitors changed", "drop /a"));
+    EXPECT_EQ(window->desired_width(), 800u);
+
+    host().Send(Kind::kCloseRequested);
+    EXPECT_THAT(TakeLog(), ElementsAre("no focus", "closing", "no surface"));
+    EXPECT_EQ(desktop->window, nullptr);
+    EXPECT_EQ(window->phase(), Window::Phase::kClosed);
+    EXPECT_EQ(window->actual_width(), 0u);
+
+    EXPECT_TRUE(window->Open());
+    TakeLog();
+    window->AttachPresenter(nullptr);
+    EXPECT_THAT(TakeLog(), ElementsAre("detached"));
+  });
+}
+
+TEST_F(UiWindow, PaintsBlackWithoutAPresenterAndNeverWithinAPaint) {
+  Run([&] {
+    FakePresenter presenter(log);
+    presenter.during_paint = [&] { host().Send(Kind::kPaint); };
+    window->Open();
+    host().Send(Kind::kPaint);
+    EXPECT_EQ(host().black_paints, 1);
+    window->AttachPresenter(&presenter);
+    host().Send(Kind::kPaint);
+    EXPECT_THAT(log, ElementsAre("surface", "paint"));
+    window->AttachPresenter(nullptr);
+  });
+}
+
+TEST_F(UiWindow, KeepsWishesUntilItOpens) {
+  Run([&] {
+    window->EndMouseCapture();
+    window->ChangeTitle("Title");
+    window->ChangeFullscreen(true);
+    window->RequestMouseCapture();
+    window->RequestMouseCapture();
+    window->ChangeCursorVisibility(CursorVisibility::kHidden);
+    const uint8_t icon = 0;
+    window->ChangeIcon(&icon, 1);
+    window->Open();
+    EXPECT_EQ(host().title, "Title");
+    EXPECT_TRUE(host().fullscreen && host().mouse_captured && host().has_icon);
+    EXPECT_FALSE(host().cursor_shown);
+    EXPECT_EQ(window->actual_width(), 1920u);
+
+    window->EndMouseCapture();
+    EXPECT_TRUE(host().mouse_captured);
+    window->EndMouseCapture();
+    EXPECT_FALSE(host().mouse_captured);
+    host().Send(Kind::kFocusLost);
+    EXPECT_TRUE(host().cursor_shown);
+
+    window->ChangeFullscreen(false);
+    EXPECT_EQ(window->actual_width(), 1280u);
+    host().refuses_fullscreen = true;
+    window->ChangeFullscreen(true);
+    EXPECT_FALSE(window->fullscreen());
+  });
+}
+
+TEST_F(UiWindow, OffersInputFromTheTopDown) {
+  Run([&] {
+    Listener game(log, "game "), overlay(log, "overlay "), newer(log, "newer ");
+    window->AttachInputListener(&overlay, 64);
+    window->AttachInputListener(&newer, 64);
+    window->AttachInputListener(&game, 0);
+    window->Open();
+    const WindowEvent key{.kind = Kind::kKeyDown, .key = 65};
+    host().Send(key);
+    EXPECT_THAT(TakeLog(), ElementsAre("newer key 65", "overlay key 65", "game key 65"));
+    overlay.handles = true;
+    host().Send(key);
+    EXPECT_THAT(TakeLog(), ElementsAre("newer key 65", "overlay key 65"));
+  });
+}
+
+// A dispatch goes on with whoever is left below, calls nobody twice, and takes newcomers only
+// there.
+TEST_F(UiWindow, LetsListenersChangeWhileTheyAreCalled) {
+  Run([&] {
+    Listener a(log, "a "), b(log, "b "), c(log, "c "), late(log, "late ");
+    const WindowEvent key{.kind = Kind::kKeyDown, .key = 1};
+    struct {
+      std::function<void()> in_b;
+      Log expected;
+    } cases[] = {
+        {[&] { window->DetachInputListener(&b); }, {"a key 1", "b key 1", "c key 1"}},
+        {[&] { window->DetachInputListener(&c); }, {"a key 1", "b key 1"}},
+        {[&] { window->DetachInputListener(&a); }, {"a key 1", "b key 1", "c key 1"}},
+        {[&] { window->AttachInputListener(&late, 1); },
+         {"a key 1", "b key 1", "late key 1", "c key 1"}},
+        {[&] { window->AttachInputListener(&late, 2); }, {"a key 1", "b key 1", "c key 1"}},
+        {[&] {
+           window->DetachInputListener(&b);
+           window->AttachInputListener(&late, 2);
+         },
+         {"a key 1", "b key 1", "c key 1"}},
+    };
+    window->Open();
+    for (auto& test : cases) {
+      window->AttachInputListener(&a, 3);
+      window->AttachInputListener(&b, 2);
+      window->AttachInputListener(&c, 0);
+      b.reactions["key"] = test.in_b;
+      host().Send(key);
+      EXPECT_EQ(TakeLog(), test.expected);
+      for (Listener* listener : {&a, &b, &c, &late}) window->DetachInputListener(listener);
+    }
+
+    for (Listener* listener : {&a, &b, &c}) window->AttachListener(listener);
+    b.reactions["closing"] = [&] { window->DetachListener(&b); };
+    host().focused = false;
+    host().Send(Kind::kFocusLost);
+    TakeLog();
+    window->ApplyCloseRequest();
+    EXPECT_THAT(TakeLog(), ElementsAre("a closing", "b closing", "c closing"));
+  });
+}
+
+TEST_F(UiWindow, MayBeClosedOrDestroyedByWhomItCalls) {
+  Run([&] {
+    Listener second(log, "second ");
+    window->AttachListener(&listener);
+    window->AttachListener(&second);
+    window->AttachInputListener(&listener, 0);
+    window->Open();
+    listener.reactions["key"] = [&] {
+      window->ApplyCloseRequest();
+      EXPECT_EQ(window->phase(), Window::Phase::kClosedWithDispatchesRunning);
+    };
+    host().Send({.kind = Kind::kKeyDown});
+    EXPECT_EQ(window->phase(), Window::Phase::kClosed);
+
+    TakeLog();
+    listener.reactions["opened"] = [&] { window.reset(); };
+    EXPECT_TRUE(window->Open());
+    EXPECT_THAT(TakeLog(), ElementsAre("opened (opening)"));
+  });
+}
+
+TEST_F(UiWindow, FollowsTheDensityOfItsDisplay) {
+  prepare = [&] { desktop->dpi = 144; };
+  Run([&] {
+    window->AttachListener(&listener);
+    window->Open();
+    EXPECT_EQ(window->actual_width(), 1920u);
+    EXPECT_EQ(window->desired_width(), 1280u);
+
+    window->ChangeFullscreen(true);
+    host().dpi = 96;  // the user took it to another display meanwhile
+    window->ChangeFullscreen(false);
+    EXPECT_EQ(window->actual_width(), 1280u);
+
+    TakeLog();
+    host().dpi = 192;
+    host().Send(Kind::kDpiChanged);
+    EXPECT_THAT(log, ElementsAre("dpi"));
+    EXPECT_EQ(host().size.cx, 2560);
+  });
+}
+
+TEST_F(UiWindow, OpensInTheMiddleOfTheChosenMonitor) {
+  prepare = [&] { desktop->work_areas = {{0, 0, 1920, 1040}, {1920, 0, 3202, 742}}; };
+  Run([&] {
+    for (const auto& [monitor, left] : std::map<int, LONG>{{2, 1920}, {3, 0}}) {
+      FLAGS(monitor) = monitor;
+      window->Open();
+      EXPECT_EQ(host().left_top.x, left);
+      window->ApplyCloseRequest();
+    }
+  });
+}
+
+TEST_F(UiWindow, HidesTheCursorAfterAPause) {
+  Run([&] {
+    window->ChangeCursorVisibility(CursorVisibility::kAutoHide);
+    window->Open();
+    EXPECT_FALSE(host().cursor_shown);
+    host().Send(Kind::kMouseMoved);  // where it was
+    EXPECT_FALSE(host().cursor_shown);
+    desktop->cursor = {5, 5};
+    host().Send(Kind::kMouseMoved);
+    EXPECT_TRUE(host().cursor_shown);
+    EXPECT_EQ(host().timer, 3333u);
+    host().Send(Kind::kTimer);
+    EXPECT_FALSE(host().cursor_shown);
+    host().Send(Kind::kMouseDown);
+    EXPECT_TRUE(host().cursor_shown);
+    window->ChangeCursorVisibility(CursorVisibility::kVisible);
+    EXPECT_FALSE(host().timer);
+  });
+}
+
+TEST_F(UiWindow, TakesItsSizeFromTheFirstFlagThatIsSet) {
+  struct {
+    std::map<std::string, std::string> flags;
+    uint32_t width, height;
+  } const cases[] = {
+      {{}, 1280, 720},
+      {{{"resolution", "1440p"}}, 2560, 1440},
+      {{{"resolution", "1440p"}, {"video_mode_width", "1920"}}, 1920, 1440},
+      {{{"video_mode_width", "1920"}, {"window_width", "800"}}, 800, 720},
+      {{{"resolution", "99999x99999"}}, 8192, 8192},
+  };
+  Run([&] {
+    for (const auto& test : cases) {
+      cvar::ResetAllFlags();
+      for (const auto& [name, value] : test.flags) ASSERT_TRUE(cvar::SetFlagByName(name, value));
+      const auto sized = Window::Make(window->app_context(), "", 1280, 720);
+      EXPECT_EQ(sized->desired_width(), test.width);
+      EXPECT_EQ(sized->desired_height(), test.height);
+    }
+  });
+}
+
+TEST(UiResolutionPreset, ReadsNamesAndSizes) {
+  struct {
+    const char* text;
+    int32_t width, height;  // 0: refused
+  } const cases[] = {
+      {"1920 x 1080", 1920, 1080},
+      {"1920X1080", 1920, 1080},
+      {"4K", 3840, 2160},
+      {"2160P", 3840, 2160},
+      {"-720p", 1280, 720},
+      {"", 0, 0},
+      {"x720", 0, 0},
+      {"1280x", 0, 0},
+      {"0x720", 0, 0},
+      {"1280x720p", 0, 0},
+      {"99999999999x1", 0, 0},
+      {"8k", 0, 0},
+  };
+  for (const auto& test : cases) {
+    int32_t width = 0, height = 0;
+    EXPECT_EQ(ParseResolutionPreset(test.text, &width, &height), test.width != 0) << test.text;
+    EXPECT_EQ(width, test.width) << test.text;
+    EXPECT_EQ(height, test.height) << test.text;
+  }
+}
+
+}  // namespace
+}  // namespace zub::ui
