@@ -87,17 +87,6 @@ HANDLE FindFirstFileW(LPCWSTR pattern, WIN32_FIND_DATAW* data);
 BOOL FindNextFileW(HANDLE search, WIN32_FIND_DATAW* data);
 BOOL FindClose(HANDLE search);
 
-union ULARGE_INTEGER {
-  struct {
-    DWORD LowPart;
-    DWORD HighPart;
-  };
-  ULONGLONG QuadPart;
-};
-
-BOOL GetDiskFreeSpaceExW(LPCWSTR folder, ULARGE_INTEGER* available, ULARGE_INTEGER* total,
-                         ULARGE_INTEGER* free);
-
 // The run-time library's streams, with wide names and 64-bit offsets.
 FILE* _wfopen(LPCWSTR path, LPCWSTR mode);
 int _fseeki64(FILE* file, LONGLONG offset, int origin);

@@ -4,7 +4,6 @@
 #include <fcntl.h>
 #include <strings.h>
 #include <sys/stat.h>
-#include <sys/statvfs.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -317,16 +316,6 @@ BOOL FindNextFileW(HANDLE handle, WIN32_FIND_DATAW* data) {
 
 BOOL FindClose(HANDLE search) {
   return ObjectFromHandle<FolderSearch>(search) && CloseHandle(search);
-}
-
-BOOL GetDiskFreeSpaceExW(LPCWSTR folder, ULARGE_INTEGER* available, ULARGE_INTEGER* total,
-                         ULARGE_INTEGER* free) {
-  struct statvfs volume;
-  if (!Succeeded(statvfs(FindHostPath(folder).c_str(), &volume))) return FALSE;
-  if (available) available->QuadPart = volume.f_bavail * volume.f_frsize;
-  if (total) total->QuadPart = volume.f_blocks * volume.f_frsize;
-  if (free) free->QuadPart = volume.f_bfree * volume.f_frsize;
-  return TRUE;
 }
 
 FILE* _wfopen(LPCWSTR path, LPCWSTR mode) {

@@ -26,10 +26,11 @@ class Device {
   // Null when there is no such file.
   virtual std::shared_ptr<Entry> ResolvePath(std::string_view path) = 0;
 
-  // Makes an empty file or folder in a folder that exists. ACCESS_DENIED where the guest may only
-  // read.
-  virtual X_STATUS CreateEntry(std::string_view path, bool is_directory,
-                               std::shared_ptr<Entry>* out_entry);
+  // Both make what does not exist yet, in a folder that does. ACCESS_DENIED where the guest may
+  // only read.
+  virtual X_STATUS CreateFolder(std::string_view path, std::unique_ptr<File>* out_file);
+  virtual X_STATUS CreateFile(std::string_view path, uint32_t access,
+                              std::unique_ptr<File>* out_file);
 
  private:
   const std::string mount_path_;

@@ -68,13 +68,16 @@ class Entry : public std::enable_shared_from_this<Entry> {
 
   // Opens the file as an empty one. Its old contents stay until the new ones are complete.
   virtual X_STATUS OpenEmptied(uint32_t access, std::unique_ptr<File>* out_file);
-  // Within the device. The path may begin with the device's; the folder has to exist.
+  // A single name renames the file in its folder. Else the path is one of the device, with or
+  // without the mount path; its folder has to exist.
   virtual X_STATUS RenameTo(std::string_view new_path);
   // Folders have to be empty.
   virtual X_STATUS Delete();
 
  protected:
   Entry(std::string_view mount_path, std::string_view path);
+
+  std::string_view MountPath() const;
 
   // After a renaming.
   void SetPath(std::string_view path);

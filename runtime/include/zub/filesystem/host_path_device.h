@@ -20,8 +20,9 @@ class HostPathDevice : public Device {
 
   bool Initialize() override;
   std::shared_ptr<Entry> ResolvePath(std::string_view path) override;
-  X_STATUS CreateEntry(std::string_view path, bool is_directory,
-                       std::shared_ptr<Entry>* out_entry) override;
+  X_STATUS CreateFolder(std::string_view path, std::unique_ptr<File>* out_file) override;
+  X_STATUS CreateFile(std::string_view path, uint32_t access,
+                      std::unique_ptr<File>* out_file) override;
 
  private:
   const std::shared_ptr<HostFolder> folder_;

@@ -45,6 +45,9 @@ class VirtualFileSystem {
   bool UnregisterSymbolicLink(std::string_view path);
   bool LookupSymbolicLink(std::string_view path, std::string* out_target);
 
+  // The path on its device, with all links replaced.
+  std::string DevicePathOf(std::string_view path);
+
   std::shared_ptr<Entry> ResolvePath(std::string_view path);
 
   // A path is relative to `root` when that is given. The action may be null.
@@ -63,7 +66,6 @@ class VirtualFileSystem {
   };
 
   Place FindPlace(std::string_view path);
-  std::string ReplaceLinks(std::string path) const;
 
   // Both guarded by GlobalMutex.
   std::vector<std::shared_ptr<Device>> devices_;

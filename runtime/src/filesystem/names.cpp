@@ -1,0 +1,67 @@
+#include "names.h"
+
+#include <algorithm>
+
+namespace zub::filesystem {
+namespace {
+
+char Fold(char letter) {
+  return letter >= 'A' && letter <= 'Z' ? static_cast<char>(letter + 0x20) : letter;
+}
+
+}  // namespace
+
+std::string FoldName(std::string_view name) {
+  std::string folded(name);
+  std::ranges::transform(folded, folded.begin(), Fold);
+  return folded;
+}
+
+bool NamesEqual(std::string_view left, std::string_view right) {
+  return std::ranges::equal(left, right, {}, Fold, Fold);
+}
+
+Names SplitNames(std::string_view path) {
+  Names names;
+  while (!path.empty()) {
+    const size_t end = std::min(path.find_first_of("\\/"), path.size());
+    if (end) names.push_back(path.substr(0, end));
+    path.remove_prefix(std::min(end + 1, path.size()));
+  }
+  return names;
+}
+
+std::string JoinNames(std::span<const std::string_view> names) {
+  std::string path;
+  for (const std::string_view name : names) {
+    if (!path.empty()) path += '\\';
+    path += name;
+  }
+  return path;
+}
+
+bool StartsWithNames(const Names& path, const Names& prefix) {
+  return path.size() >= prefix.size() &&
+         std::equal(prefix.begin(), prefix.end(), path.begin(), NamesEqual);
+}
+
+Names ResolveDots(std::span<const std::string_view> names) {
+  Names resolved;
+  for (const std::string_view name : names) {
+    if (name == ".") continue;
+    if (name != "..") {
+      resolved.push_back(name);
+    } else if (!resolved.empty()) {
+      resolved.pop_back();
+    }
+  }
+  return resolved;
+}
+
+std::string JoinPaths(std::string_view left, std::string_view right) {
+  std::string path(left);
+  if (!left.empty() && !right.empty() && !left.ends_with('\\')) path += '\\';
+  return path.append(right);
+}
+
+}  // namespace zub::filesystem

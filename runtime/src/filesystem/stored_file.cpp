@@ -1,0 +1,274 @@
+#include "stored_file.h"
+
+#include <algorithm>
+#include <vector>
+
+#include "host_status.h"
+#include "zub/core/log.h"
+
+namespace zub::filesystem {
+namespace {
+
+using Path = ::std::filesystem::path;
+
+constexpr std::string_view kCopySuffix = ".zub-copy";
+// The copy of a file that did not exist before. The file itself is empty until the copy is
+// complete, and goes with it if that never happens.
+constexpr std::string_view kNewSuffix = ".zub-new";
+
+void FlushFolderOf(const Path& path) {
+  const auto folder = FileHandle::OpenExisting(path.parent_path(), 0);
+  if (folder) folder->Flush();
+}
+
+}  // namespace
+
+X_STATUS StoredFile::OpenExisting() {
+  handle_ = FileHandle::OpenExisting(path_, FileAccess::kGenericRead);
+  return handle_ ? X_STATUS_SUCCESS : StatusFromLastError();
+}
+
+X_STATUS StoredFile::Create() {
+  is_new_ = true;
+  const X_STATUS status = BeginChange(false);
+  if (XFailed(status)) return status;
+  if (CreateEmptyFile(path_)) return X_STATUS_SUCCESS;
+  const X_STATUS failure = StatusFromLastError();
+  Discard();
+  return failure;
+}
+
+X_STATUS StoredFile::BeginChange(bool keep_contents) {
+  if (!copy_.empty() || is_deleted_) return X_STATUS_SUCCESS;
+  Path copy = path_;
+  copy += is_new_ ? kNewSuffix : kCopySuffix;
+  std::error_code error;
+  if (keep_contents) {
+    ::std::filesystem::copy_file(path_, copy, ::std::filesystem::copy_options::overwrite_existing,
+                                 error);
+  } else if (!CreateEmptyFile(copy)) {
+    return StatusFromLastError();
+  }
+  std::unique_ptr<FileHandle> handle;
+  if (!error) handle = FileHandle::OpenExisting(copy, FileAccess::kGenericAll);
+  if (!handle) {
+    const X_STATUS status = error ? StatusFrom(error) : StatusFromLastError();
+    ::std::filesystem::remove(copy, error);
+    return status;
+  }
+  copy_ = std::move(copy);
+  handle_ = std::move(handle);
+  return X_STATUS_SUCCESS;
+}
+
+X_STATUS StoredFile::Read(void* buffer, uint32_t length, uint64_t offset,
+                          uint32_t* out_bytes_read) {
+  std::lock_guard lock(mutex_);
+  uint64_t read = 0;
+  const bool succeeded = handle_->Read(offset, buffer, length, &read);
+  *out_bytes_read = static_cast<uint32_t>(read);
+  if (!succeeded) return StatusFromLastError();
+  return read || !length ? X_STATUS_SUCCESS : X_STATUS_END_OF_FILE;
+}
+
+X_STATUS StoredFile::Write(const void* buffer, uint32_t length, uint64_t offset,
+                           uint32_t* out_bytes_written) {
+  std::lock_guard lock(mutex_);
+  *out_bytes_written = 0;
+  const X_STATUS status = BeginChange(true);
+  if (XFailed(status)) return status;
+
+  uint64_t written = 0;
+  const uint64_t end = offset + length;
+  if (!handle_->Write(offset, buffer, length, &written)) {
+    const X_STATUS failure = StatusFromLastError();
+    const bool was_complete = missing_start_ == missing_end_;
+    missing_start_ = was_complete ? offset : std::min(missing_start_, offset);
+    missing_end_ = std::max(missing_end_, end);
+    return failure;
+  }
+  *out_bytes_written = static_cast<uint32_t>(written);
+  if (offset <= missing_start_ && end >= missing_end_) missing_start_ = missing_end_ = 0;
+  return X_STATUS_SUCCESS;
+}
+
+X_STATUS StoredFile::SetLength(uint64_t length) {
+  std::lock_guard lock(mutex_);
+  const X_STATUS status = BeginChange(length != 0);
+  if (XFailed(status)) return status;
+  if (!handle_->SetLength(length)) return StatusFromLastError();
+  // What is missing may have been cut off.
+  missing_end_ = std::min(missing_end_, length);
+  if (missing_start_ >= missing_end_) missing_start_ = missing_end_ = 0;
+  return X_STATUS_SUCCESS;
+}
+
+X_STATUS StoredFile::Commit() {
+  std::lock_guard lock(mutex_);
+  return CommitLocked();
+}
+
+X_STATUS StoredFile::CommitLocked() {
+  if (copy_.empty()) return X_STATUS_SUCCESS;
+  if (missing_start_ != missing_end_) return X_STATUS_DISK_FULL;
+  if (!handle_->Flush()) return StatusFromLastError();
+  // A link keeps pointing to the file that it names.
+  std::error_code error;
+  const Path target = ::std::filesystem::canonical(path_, error);
+  ::std::filesystem::rename(copy_, error ? path_ : target, error);
+  if (error) return StatusFrom(error);
+  copy_.clear();
+  is_new_ = false;
+  FlushFolderOf(path_);
+  return X_STATUS_SUCCESS;
+}
+
+void StoredFile::Discard() {
+  std::error_code error;
+  ::std::filesystem::remove(copy_, error);
+  if (is_new_) ::std::filesystem::remove(path_, error);
+  copy_.clear();
+}
+
+void StoredFile::Close() {
+  std::lock_guard lock(mutex_);
+  const X_STATUS status = CommitLocked();
+  if (XFailed(status)) {
+    ZUB_ERROR(Fs, "{} could not be saved (status {:08X}): it stays as it was", path_.native(),
+              status);
+    Discard();
+  }
+  handle_.reset();
+}
+
+X_STATUS StoredFile::MoveTo(const Path& path) {
+  std::lock_guard lock(mutex_);
+  const X_STATUS status = CommitLocked();
+  if (XFailed(status)) return status;
+  std::error_code error;
+  ::std::filesystem::rename(path_, path, error);
+  if (!error) path_ = path;
+  return StatusFrom(error);
+}
+
+X_STATUS StoredFile::Delete() {
+  std::lock_guard lock(mutex_);
+  // Whoever has the file open goes on with what has no name any more, and may still write there.
+  if (copy_.empty()) {
+    auto handle = FileHandle::OpenExisting(path_, FileAccess::kGenericAll);
+    if (handle) handle_ = std::move(handle);
+  }
+  std::error_code error;
+  ::std::filesystem::remove(path_, error);
+  if (error) return StatusFrom(error);
+  if (!copy_.empty()) ::std::filesystem::remove(copy_, error);
+  copy_.clear();
+  is_new_ = false;
+  is_deleted_ = true;
+  return X_STATUS_SUCCESS;
+}
+
+Path StoredFile::CurrentPath() {
+  std::lock_guard lock(mutex_);
+  return copy_.empty() ? path_ : copy_;
+}
+
+X_STATUS StoredFiles::Open(const Path& path, std::shared_ptr<StoredFile>* out_file) {
+  std::lock_guard lock(mutex_);
+  const auto found = open_files_.find(path);
+  if (found != open_files_.end()) {
+    ++found->second.users;
+    *out_file = found->second.file;
+    return X_STATUS_SUCCESS;
+  }
+  auto file = std::make_shared<StoredFile>(path);
+  const X_STATUS status = file->OpenExisting();
+  if (XFailed(status)) return status;
+  open_files_[path] = {file, 1};
+  *out_file = std::move(file);
+  return X_STATUS_SUCCESS;
+}
+
+X_STATUS StoredFiles::Create(const Path& path, std::shared_ptr<StoredFile>* out_file) {
+  std::lock_guard lock(mutex_);
+  HostFileInfo info;
+  if (GetHostFileInfo(path, &info)) return X_STATUS_OBJECT_NAME_COLLISION;
+  auto file = std::make_shared<StoredFile>(path);
+  const X_STATUS status = file->Create();
+  if (XFailed(status)) return status;
+  open_files_[path] = {file, 1};
+  *out_file = std::move(file);
+  return X_STATUS_SUCCESS;
+}
+
+void StoredFiles::Close(const std::shared_ptr<StoredFile>& file) {
+  std::lock_guard lock(mutex_);
+  const auto found =
+      std::ranges::find_if(open_files_, [&](const auto& each) { return each.second.file == file; });
+  // A deleted file has left the list.
+  if (found == open_files_.end() || --found->second.users) return;
+  file->Close();
+  open_files_.erase(found);
+}
+
+X_STATUS StoredFiles::Move(const Path& from, const Path& to) {
+  std::lock_guard lock(mutex_);
+  const bool holds_open_files = std::ranges::any_of(open_files_, [&](const auto& each) {
+    return each.first.native().starts_with(from.native() + '/');
+  });
+  if (holds_open_files) return X_STATUS_ACCESS_DENIED;
+  const auto found = open_files_.find(from);
+  if (found == open_files_.end()) {
+    std::error_code error;
+    ::std::filesystem::rename(from, to, error);
+    return StatusFrom(error);
+  }
+  const X_STATUS status = found->second.file->MoveTo(to);
+  if (XFailed(status)) return status;
+  auto node = open_files_.extract(found);
+  node.key() = to;
+  open_files_.insert(std::move(node));
+  return X_STATUS_SUCCESS;
+}
+
+X_STATUS StoredFiles::Delete(const Path& path) {
+  std::lock_guard lock(mutex_);
+  const auto found = open_files_.find(path);
+  if (found == open_files_.end()) {
+    std::error_code error;
+    ::std::filesystem::remove(path, error);
+    return StatusFrom(error);
+  }
+  const X_STATUS status = found->second.file->Delete();
+  if (XSucceeded(status)) open_files_.erase(found);
+  return status;
+}
+
+Path StoredFiles::CurrentPath(const Path& path) {
+  std::lock_guard lock(mutex_);
+  const auto found = open_files_.find(path);
+  return found == open_files_.end() ? path : found->second.file->CurrentPath();
+}
+
+bool StoredFiles::IsCopy(std::string_view name) {
+  return name.ends_with(kCopySuffix) || name.ends_with(kNewSuffix);
+}
+
+void StoredFiles::Recover(const Path& folder) {
+  std::error_code error;
+  std::vector<Path> left;
+  for (::std::filesystem::recursive_directory_iterator entry(folder, error), end;
+       !error && entry != end; entry.increment(error)) {
+    if (IsCopy(entry->path().native())) left.push_back(entry->path());
+  }
+  for (const Path& copy : left) {
+    ZUB_WARN(Fs, "{} was not complete when the last run ended: removed", copy.native());
+    ::std::filesystem::remove(copy, error);
+    const std::string_view name = copy.native();
+    if (!name.ends_with(kNewSuffix)) continue;
+    const Path file = name.substr(0, name.size() - kNewSuffix.size());
+    if (::std::filesystem::is_empty(file, error) && !error) ::std::filesystem::remove(file, error);
+  }
+}
+
+}  // namespace zub::filesystem

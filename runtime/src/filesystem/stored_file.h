@@ -1,0 +1,90 @@
+// A file of a writable device, while somebody has it open.
+//
+// The first change moves the work to a copy beside the file. The copy takes the file's place when
+// the last user closes it, or when the guest flushes it; until then a crash loses the changes and
+// nothing else. Everybody who has the file open shares the copy.
+#pragma once
+
+#include <cstdint>
+#include <filesystem>
+#include <map>
+#include <memory>
+#include <mutex>
+
+#include "zub/core/host_files.h"
+#include "zub/system/status.h"
+
+namespace zub::filesystem {
+
+class StoredFile {
+ public:
+  using Path = ::std::filesystem::path;
+
+  explicit StoredFile(Path path) : path_(std::move(path)) {}
+
+  X_STATUS OpenExisting();
+  // Makes the file, which must not exist, and begins to work on it.
+  X_STATUS Create();
+
+  X_STATUS Read(void* buffer, uint32_t length, uint64_t offset, uint32_t* out_bytes_read);
+  X_STATUS Write(const void* buffer, uint32_t length, uint64_t offset, uint32_t* out_bytes_written);
+  X_STATUS SetLength(uint64_t length);
+
+  // Puts the copy in the file's place.
+  X_STATUS Commit();
+  // The last user has gone.
+  void Close();
+
+  // The file moves or goes from the folder while it is open.
+  X_STATUS MoveTo(const Path& path);
+  X_STATUS Delete();
+
+  // Where the current contents lie.
+  Path CurrentPath();
+
+ private:
+  X_STATUS BeginChange(bool keep_contents);
+  X_STATUS CommitLocked();
+  void Discard();
+
+  std::mutex mutex_;
+  Path path_;
+  Path copy_;  // empty while nothing has changed
+  std::unique_ptr<FileHandle> handle_;
+  bool is_new_ = false;
+  bool is_deleted_ = false;
+  // What the host had no room for. While it is missing the copy is not fit to replace the file.
+  uint64_t missing_start_ = 0;
+  uint64_t missing_end_ = 0;
+};
+
+// The open files of one device.
+class StoredFiles {
+ public:
+  using Path = ::std::filesystem::path;
+
+  // Each successful call takes a Close.
+  X_STATUS Open(const Path& path, std::shared_ptr<StoredFile>* out_file);
+  X_STATUS Create(const Path& path, std::shared_ptr<StoredFile>* out_file);
+  void Close(const std::shared_ptr<StoredFile>& file);
+
+  X_STATUS Move(const Path& from, const Path& to);
+  X_STATUS Delete(const Path& path);
+  Path CurrentPath(const Path& path);
+
+  // Whether the name belongs to a copy: the guest does not see those.
+  static bool IsCopy(std::string_view name);
+  // Removes what a crash left below the folder.
+  static void Recover(const Path& folder);
+
+ private:
+  struct OpenFile {
+    std::shared_ptr<StoredFile> file;
+    uint32_t users;
+  };
+
+  std::mutex mutex_;  // taken before a file's own
+  std::map<Path, OpenFile> open_files_;
+};
+
+}  // namespace zub::filesystem

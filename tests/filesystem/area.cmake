@@ -1,0 +1,1 @@
+zub_test(filesystem ROOMS ${ZUB_CORE_ROOMS} zub_filesystem)

@@ -1,0 +1,361 @@
+#include "zub/filesystem/virtual_file_system.h"
+
+#include <gtest/gtest.h>
+#include <sys/resource.h>
+
+#include <csignal>
+#include <fstream>
+
+#include "zub/filesystem/host_path_device.h"
+#include "zub/filesystem/null_device.h"
+#include "zub/filesystem/wildcard_pattern.h"
+
+namespace {
+
+using namespace zub::filesystem;
+namespace fs = std::filesystem;
+
+constexpr uint32_t kRead = FileAccess::kGenericRead;
+constexpr uint32_t kWrite = FileAccess::kGenericRead | FileAccess::kGenericWrite;
+
+void WriteText(const fs::path& path, std::string_view text) { std::ofstream(path) << text; }
+
+std::string ReadText(const fs::path& path) {
+  std::ifstream file(path);
+  return {std::istreambuf_iterator<char>(file), {}};
+}
+
+std::string Contents(File& file) {
+  std::string text(100, 0);
+  uint32_t read = 0;
+  file.Read(text.data(), 100, 0, &read);
+  text.resize(read);
+  return text;
+}
+
+X_STATUS Write(File& file, std::string_view text, uint64_t offset = 0) {
+  uint32_t written = 0;
+  const X_STATUS status =
+      file.Write(text.data(), static_cast<uint32_t>(text.size()), offset, &written);
+  EXPECT_EQ(written, XSucceeded(status) ? text.size() : 0);
+  return status;
+}
+
+// A game folder, a package of saved games and the partitions, mounted as the runtime does it.
+class MountedFolders : public testing::Test {
+ protected:
+  MountedFolders() {
+    fs::create_directories("game/Data/Maps");
+    fs::create_directories("save");
+    WriteText("game/Data/Maps/Level.bin", "level");
+    WriteText("secret", "secret");
+    Add(std::make_unique<HostPathDevice>("\\Device\\Harddisk0\\Partition1", "game", true));
+    Add(std::make_unique<NullDevice>("\\Device\\Harddisk0"));
+    MountSave();
+    vfs.RegisterSymbolicLink("game:", "\\Device\\Harddisk0\\Partition1");
+    vfs.RegisterSymbolicLink("d:", "game:\\");
+    vfs.RegisterSymbolicLink("save:", "\\Device\\Content\\1\\");
+  }
+
+  void Add(std::unique_ptr<Device> device) {
+    ASSERT_TRUE(device->Initialize());
+    vfs.AddDevice(std::move(device));
+  }
+  void MountSave() {
+    Add(std::make_unique<HostPathDevice>("\\Device\\Content\\1\\", "save", false));
+  }
+
+  X_STATUS Open(std::string_view path, uint32_t access = kRead,
+                FileDisposition disposition = FileDisposition::kOpen) {
+    file.reset();
+    return vfs.OpenFile(nullptr, path, disposition, access, false, false, &file, &action);
+  }
+
+  VirtualFileSystem vfs;
+  std::unique_ptr<File> file;
+  FileAction action{};
+};
+
+TEST_F(MountedFolders, PathsFindTheirFile) {
+  for (const char* path :
+       {"game:\\Data\\Maps\\Level.bin", "GAME:\\data\\MAPS\\level.BIN", "d:\\data/maps/level.bin",
+        "\\??\\game:\\Data\\.\\Maps\\Level.bin", "game:\\..\\..\\Data\\Maps\\x\\..\\Level.bin",
+        "\\Device\\Harddisk0\\Partition1\\Data\\Maps\\Level.bin"}) {
+    const auto entry = vfs.ResolvePath(path);
+    ASSERT_TRUE(entry) << path;
+    EXPECT_EQ(entry->GetInfo().size, 5u);
+    EXPECT_EQ(entry->GetInfo().allocation_size, 4096u);
+  }
+  const auto root = vfs.ResolvePath("save:");
+  ASSERT_TRUE(root);
+  EXPECT_EQ(root->absolute_path(), "\\Device\\Content\\1\\");
+  EXPECT_TRUE(root->IsDirectory());
+  const auto maps = vfs.ResolvePath("game:\\data\\Maps");
+  EXPECT_EQ(maps->absolute_path(), "\\Device\\Harddisk0\\Partition1\\data\\Maps");
+  EXPECT_EQ(maps->name(), "Maps");
+  ASSERT_EQ(vfs.OpenFile(maps.get(), "level.bin", FileDisposition::kOpen, kRead, false, true, &file,
+                         nullptr),
+            X_STATUS_SUCCESS);
+  EXPECT_EQ(Contents(*file), "level");
+}
+
+TEST_F(MountedFolders, NoPathLeavesItsDevice) {
+  using namespace std::string_view_literals;
+  for (const std::string_view path :
+       {"game:\\..\\secret"sv, "game:\\Data\\..\\..\\..\\secret"sv, "game:/../secret"sv,
+        "save:\\..\\game\\Data"sv, "\\Device\\Harddisk0\\Partition1\\..\\..\\secret"sv,
+        "game:\\Data\\Maps\\Level.bin\0.txt"sv, "game:\\caf\xE9"sv, "gam\xFF:\\x"sv, ""sv, "\\"sv,
+        "nowhere:\\x"sv, "\\Device\\Content\\10\\x"sv, "game:\\Data\\Maps\\Level.bin\\x"sv}) {
+    EXPECT_FALSE(vfs.ResolvePath(path)) << path;
+    EXPECT_TRUE(XFailed(Open(path))) << path;
+  }
+  const std::string long_name(100'000, 'a');
+  EXPECT_TRUE(XFailed(Open("save:\\" + long_name, kWrite, FileDisposition::kOpenIf)));
+}
+
+TEST_F(MountedFolders, LinksEndEvenInACircle) {
+  vfs.RegisterSymbolicLink("a:", "b:\\x");
+  vfs.RegisterSymbolicLink("b:", "a:");
+  EXPECT_FALSE(vfs.ResolvePath("a:\\file"));
+  std::string target;
+  EXPECT_TRUE(vfs.LookupSymbolicLink("A:", &target));
+  EXPECT_EQ(target, "b:\\x");
+  EXPECT_TRUE(vfs.UnregisterSymbolicLink("a:"));
+  EXPECT_FALSE(vfs.UnregisterSymbolicLink("a:"));
+  EXPECT_FALSE(vfs.LookupSymbolicLink("a:", &target));
+}
+
+TEST_F(MountedFolders, OpenFilesOutliveTheirMount) {
+  WriteText("save/file", "text");
+  ASSERT_EQ(Open("save:\\file"), X_STATUS_SUCCESS);
+  EXPECT_TRUE(vfs.UnregisterDevice("\\device\\content\\1"));
+  EXPECT_FALSE(vfs.UnregisterDevice("\\Device\\Content\\1\\"));
+  EXPECT_EQ(Contents(*file), "text");
+  EXPECT_EQ(Open("save:\\file"), X_STATUS_OBJECT_PATH_NOT_FOUND);
+}
+
+TEST_F(MountedFolders, DispositionsDecide) {
+  using enum FileDisposition;
+  const struct {
+    FileDisposition disposition;
+    const char* path;
+    X_STATUS status;
+    FileAction action;
+    const char* contents;
+  } cases[] = {
+      {kOpen, "save:\\old", X_STATUS_SUCCESS, FileAction::kOpened, "old"},
+      {kOpenIf, "save:\\old", X_STATUS_SUCCESS, FileAction::kOpened, "old"},
+      {kCreate, "save:\\OLD", X_STATUS_OBJECT_NAME_COLLISION, {}, ""},
+      {kSupersede, "save:\\old", X_STATUS_SUCCESS, FileAction::kSuperseded, ""},
+      {kOverwrite, "save:\\old", X_STATUS_SUCCESS, FileAction::kOverwritten, ""},
+      {kOverwriteIf, "save:\\old", X_STATUS_SUCCESS, FileAction::kOverwritten, ""},
+      {kOpen, "save:\\new", X_STATUS_NO_SUCH_FILE, {}, ""},
+      {kOverwrite, "save:\\new", X_STATUS_NO_SUCH_FILE, {}, ""},
+      {kSupersede, "save:\\new", X_STATUS_SUCCESS, FileAction::kCreated, ""},
+      {kCreate, "save:\\new", X_STATUS_SUCCESS, FileAction::kCreated, ""},
+      {kOpenIf, "save:\\new", X_STATUS_SUCCESS, FileAction::kCreated, ""},
+      {kOverwriteIf, "save:\\new", X_STATUS_SUCCESS, FileAction::kCreated, ""},
+      {kCreate, "save:\\x\\new", X_STATUS_OBJECT_PATH_NOT_FOUND, {}, ""},
+      {kOverwrite, "save:\\", X_STATUS_FILE_IS_A_DIRECTORY, {}, ""},
+      {kCreate, "game:\\new", X_STATUS_ACCESS_DENIED, {}, ""},
+      {kOverwrite, "game:\\Data\\Maps\\Level.bin", X_STATUS_ACCESS_DENIED, {}, ""},
+      {kOpen, "game:\\Data\\Maps\\Level.bin", X_STATUS_ACCESS_DENIED, {}, ""},
+      {FileDisposition{6}, "save:\\old", X_STATUS_INVALID_PARAMETER, {}, ""},
+  };
+  for (const auto& c : cases) {
+    file.reset();
+    WriteText("save/old", "old");
+    fs::remove("save/new");
+    ASSERT_EQ(Open(c.path, kWrite, c.disposition), c.status)
+        << c.path << static_cast<int>(c.disposition);
+    if (!file) continue;
+    EXPECT_EQ(action, c.action);
+    EXPECT_EQ(Contents(*file), c.contents);
+  }
+  file.reset();
+  EXPECT_EQ(vfs.OpenFile(nullptr, "save:\\old", FileDisposition::kOpen, kRead, true, false, &file,
+                         nullptr),
+            X_STATUS_NOT_A_DIRECTORY);
+  EXPECT_EQ(vfs.OpenFile(nullptr, "game:\\Data", FileDisposition::kOpen, kRead, false, true, &file,
+                         nullptr),
+            X_STATUS_FILE_IS_A_DIRECTORY);
+  ASSERT_EQ(vfs.OpenFile(nullptr, "save:\\folder", FileDisposition::kCreate, kRead, true, false,
+                         &file, nullptr),
+            X_STATUS_SUCCESS);
+  EXPECT_TRUE(fs::is_directory("save/folder"));
+}
+
+TEST_F(MountedFolders, SavesReplaceTheOldFileWhole) {
+  WriteText("save/file", "old text");
+  ASSERT_EQ(Open("save:\\file", kWrite, FileDisposition::kOverwrite), X_STATUS_SUCCESS);
+  EXPECT_EQ(Write(*file, "new"), X_STATUS_SUCCESS);
+  EXPECT_EQ(ReadText("save/file"), "old text");
+  // Everybody inside sees the new one.
+  EXPECT_EQ(vfs.ResolvePath("save:\\file")->GetInfo().size, 3u);
+  EXPECT_EQ(vfs.ResolvePath("save:")->ListChildren().size(), 1u);
+  std::unique_ptr<File> second;
+  ASSERT_EQ(vfs.OpenFile(nullptr, "save:\\FILE", FileDisposition::kOpen, kWrite, false, false,
+                         &second, nullptr),
+            X_STATUS_SUCCESS);
+  EXPECT_EQ(Contents(*second), "new");
+  EXPECT_EQ(Write(*second, "er", 3), X_STATUS_SUCCESS);
+  EXPECT_EQ(file->Flush(), X_STATUS_SUCCESS);
+  EXPECT_EQ(ReadText("save/file"), "newer");
+  EXPECT_EQ(Write(*second, "NE"), X_STATUS_SUCCESS);
+  EXPECT_EQ(ReadText("save/file"), "newer");
+  file.reset();
+  EXPECT_EQ(ReadText("save/file"), "newer");
+  second.reset();
+  EXPECT_EQ(ReadText("save/file"), "NEwer");
+}
+
+// Leaving without any clean-up is what a crash looks like to the disk.
+TEST_F(MountedFolders, ACrashLeavesTheOldFiles) {
+  WriteText("save/old", "old");
+  WriteText("save/empty", "");
+  EXPECT_EXIT(
+      {
+        for (const char* path : {"save:\\old", "save:\\new", "save:\\empty"}) {
+          if (XFailed(Open(path, kWrite, FileDisposition::kOverwriteIf))) _Exit(1);
+          Write(*file, "half");
+          file.release();
+        }
+        _Exit(0);
+      },
+      testing::ExitedWithCode(0), "");
+  EXPECT_TRUE(vfs.UnregisterDevice("\\Device\\Content\\1"));
+  MountSave();
+  EXPECT_EQ(ReadText("save/old"), "old");
+  EXPECT_TRUE(fs::exists("save/empty"));
+  EXPECT_EQ(std::distance(fs::directory_iterator("save"), {}), 2);
+}
+
+// The host takes no more bytes than this for a file.
+void LimitFileSize(rlim_t size) {
+  std::signal(SIGXFSZ, SIG_IGN);
+  rlimit limit;
+  getrlimit(RLIMIT_FSIZE, &limit);
+  limit.rlim_cur = std::min(size, limit.rlim_max);
+  setrlimit(RLIMIT_FSIZE, &limit);
+}
+
+TEST_F(MountedFolders, AFullDiskKeepsTheOldFile) {
+  for (const bool room_again : {false, true}) {
+    WriteText("save/file", "old");
+    ASSERT_EQ(Open("save:\\file", kWrite, FileDisposition::kOverwrite), X_STATUS_SUCCESS);
+    LimitFileSize(5);
+    EXPECT_EQ(Write(*file, "new "), X_STATUS_SUCCESS);
+    EXPECT_EQ(Write(*file, "contents", 4), X_STATUS_DISK_FULL);
+    EXPECT_EQ(file->Flush(), X_STATUS_DISK_FULL);
+    LimitFileSize(RLIM_INFINITY);
+    if (room_again) Write(*file, "contents", 4);
+    file.reset();
+    EXPECT_EQ(ReadText("save/file"), room_again ? "new contents" : "old");
+    EXPECT_EQ(std::distance(fs::directory_iterator("save"), {}), 1);
+  }
+}
+
+TEST_F(MountedFolders, WhoOpenedForReadingCannotWrite) {
+  WriteText("save/file", "old");
+  ASSERT_EQ(Open("save:\\file"), X_STATUS_SUCCESS);
+  EXPECT_EQ(Write(*file, "new"), X_STATUS_ACCESS_DENIED);
+  EXPECT_EQ(file->SetLength(0), X_STATUS_ACCESS_DENIED);
+}
+
+TEST_F(MountedFolders, ReadsTellTheEnd) {
+  ASSERT_EQ(Open("game:\\Data\\Maps\\Level.bin"), X_STATUS_SUCCESS);
+  char buffer[16];
+  uint32_t read = 99;
+  EXPECT_EQ(file->Read(buffer, 16, 3, &read), X_STATUS_SUCCESS);
+  EXPECT_EQ(read, 2u);
+  EXPECT_EQ(file->Read(buffer, 16, 5, &read), X_STATUS_END_OF_FILE);
+  EXPECT_EQ(read, 0u);
+  EXPECT_EQ(file->Read(buffer, 0, 5, &read), X_STATUS_SUCCESS);
+}
+
+TEST_F(MountedFolders, RenamesAndDeletes) {
+  WriteText("save/file", "text");
+  WriteText("save/other", "other");
+  fs::create_directory("save/folder");
+  ASSERT_EQ(Open("save:\\file", kWrite), X_STATUS_SUCCESS);
+  Write(*file, "T");
+  Entry* entry = file->entry();
+  EXPECT_EQ(entry->RenameTo("OTHER"), X_STATUS_OBJECT_NAME_COLLISION);
+  EXPECT_EQ(entry->RenameTo("FILE"), X_STATUS_SUCCESS);
+  EXPECT_EQ(entry->RenameTo("\\..\\..\\escaped"), X_STATUS_SUCCESS);
+  EXPECT_EQ(ReadText("save/escaped"), "Text");
+  EXPECT_EQ(entry->RenameTo(vfs.DevicePathOf("save:\\folder\\new")), X_STATUS_SUCCESS);
+  EXPECT_EQ(entry->absolute_path(), "\\Device\\Content\\1\\folder\\new");
+  Write(*file, "t");
+  EXPECT_EQ(vfs.ResolvePath("save:\\folder")->RenameTo("moved"), X_STATUS_ACCESS_DENIED);
+  EXPECT_EQ(vfs.ResolvePath("save:\\folder")->Delete(), X_STATUS_DIRECTORY_NOT_EMPTY);
+  file.reset();
+  EXPECT_EQ(ReadText("save/folder/new"), "text");
+
+  ASSERT_EQ(Open("save:\\folder\\new", kWrite), X_STATUS_SUCCESS);
+  EXPECT_EQ(file->entry()->Delete(), X_STATUS_SUCCESS);
+  EXPECT_EQ(Write(*file, "gone"), X_STATUS_SUCCESS);
+  EXPECT_EQ(Contents(*file), "gone");
+  file.reset();
+  EXPECT_TRUE(fs::is_empty("save/folder"));
+  EXPECT_EQ(vfs.ResolvePath("game:\\Data")->Delete(), X_STATUS_ACCESS_DENIED);
+  EXPECT_EQ(vfs.ResolvePath("game:\\Data")->RenameTo("x"), X_STATUS_ACCESS_DENIED);
+}
+
+TEST_F(MountedFolders, ListsInOrderOfNames) {
+  for (const char* name : {"b.txt", "A.txt", "c.dat"}) WriteText(fs::path("save") / name, name);
+  const auto folder = vfs.ResolvePath("save:");
+  std::string names;
+  uint64_t index = 0;
+  const WildcardPattern pattern("*.TXT");
+  while (const auto child = folder->NextMatchingChild(pattern, &index)) {
+    names.append(child->name()).append(" ");
+    EXPECT_EQ(child->GetInfo().size, 5u);
+    fs::remove("save/c.dat");
+  }
+  EXPECT_EQ(names, "A.txt b.txt ");
+}
+
+TEST_F(MountedFolders, ChangesOnTheHostAreSeen) {
+  EXPECT_FALSE(vfs.ResolvePath("save:\\late"));
+  WriteText("save/Late", "x");
+  EXPECT_TRUE(vfs.ResolvePath("save:\\late"));
+  fs::remove("save/Late");
+  EXPECT_FALSE(vfs.ResolvePath("save:\\late"));
+}
+
+TEST_F(MountedFolders, RawPartitionsReadAsZeros) {
+  ASSERT_EQ(Open("\\Device\\Harddisk0\\Cache0", kWrite, FileDisposition::kOverwrite),
+            X_STATUS_SUCCESS);
+  EXPECT_EQ(Write(*file, "text", 1 << 30), X_STATUS_SUCCESS);
+  EXPECT_EQ(Contents(*file), std::string(100, 0));
+  EXPECT_EQ(Open("\\Device\\Harddisk0\\Cache0\\file"), X_STATUS_NO_SUCH_FILE);
+  EXPECT_TRUE(vfs.ResolvePath("\\Device\\Harddisk0")->ListChildren().empty());
+}
+
+TEST(WildcardPattern, Matches) {
+  const struct {
+    const char* pattern;
+    const char* name;
+    bool matches;
+  } cases[] = {{"*", "", true},
+               {"*.*", "name", true},
+               {"*.sav", "GAME.SAV", true},
+               {"*.sav", "game.sav2", false},
+               {"g?me", "Game", true},
+               {"g?me", "gme", false},
+               {"a*b*c", "aXbXbc", true},
+               {"a*b*c", "aXbXb", false},
+               {"", "", true},
+               {"", "a", false},
+               {"exact", "EXACT", true}};
+  for (const auto& c : cases) {
+    EXPECT_EQ(WildcardPattern(c.pattern).Matches(c.name), c.matches) << c.pattern << " " << c.name;
+  }
+  EXPECT_TRUE(WildcardPattern().Matches("anything"));
+  std::string stars;
+  for (int i = 0; i < 500; ++i) stars += "*a";
+  EXPECT_FALSE(WildcardPattern(stars + "b").Matches(std::string(5000, 'a')));
+}
+
+}  // namespace
