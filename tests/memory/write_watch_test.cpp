@@ -111,8 +111,9 @@ TEST_F(WriteWatchTest, ChangesOfTheMemoryAreWritesToo) {
     return reports;
   };
   const std::vector<Report> whole = {{physical, 0x10000, true}};
-  EXPECT_EQ(reported([&] { return heap.Protect(address, 0x10000, kMemoryProtectReadWrite); }),
-            whole);
+  EXPECT_EQ(reported([&] { return heap.Protect(address + 5 * kPage, 1, kMemoryProtectReadWrite); }),
+            whole)
+      << "guest pages change as a whole";
   EXPECT_EQ(reported([&] { return heap.Protect(address, 0x10000, kMemoryProtectRead); }).size(),
             0u);
   EXPECT_EQ(heap.Protect(address, 0x10000, kMemoryProtectReadWrite), true);

@@ -124,18 +124,17 @@ bool BaseHeap::AllocForKernel(uint32_t size, uint32_t alignment, uint32_t alloca
 bool BaseHeap::AllocRange(uint32_t low_address, uint32_t high_address, uint32_t size,
                           uint32_t alignment, uint32_t allocation_type, uint32_t protect,
                           bool top_down, uint32_t* out_address) {
-  return Report(TakeRange(low_address, high_address, RoundToPages(size), alignment, allocation_type,
-                          protect, top_down, out_address));
+  return Report(TakeRange(low_address, high_address, RoundToPages(size), RoundToPages(alignment),
+                          allocation_type, protect, top_down, out_address));
 }
 
 BaseHeap::Outcome BaseHeap::TakeRange(uint32_t low_address, uint32_t high_address, uint64_t size,
-                                      uint32_t alignment, uint32_t allocation_type,
+                                      uint64_t alignment, uint32_t allocation_type,
                                       uint32_t protect, bool top_down, uint32_t* out_address) {
   *out_address = 0;
-  const uint64_t unit = RoundToPages(alignment);
   // Both bounds go up to the alignment, so the block that begins at the upper one can be taken.
-  const uint64_t low = std::max<uint64_t>(heap_base_, RoundUp(low_address, unit));
-  const uint64_t high = std::min<uint64_t>(heap_end(), RoundUp(high_address, unit));
+  const uint64_t low = std::max<uint64_t>(heap_base_, RoundUp(low_address, alignment));
+  const uint64_t high = std::min<uint64_t>(heap_end(), RoundUp(high_address, alignment));
   if (high < low) return {"BaseHeap::Alloc invalid requested range"};
   const uint32_t low_page = PageOf(static_cast<uint32_t>(low));
   const uint32_t high_page = PageOf(static_cast<uint32_t>(high));
@@ -147,7 +146,7 @@ BaseHeap::Outcome BaseHeap::TakeRange(uint32_t low_address, uint32_t high_addres
   std::lock_guard lock(heap_mutex_);
   const std::optional<uint32_t> page =
       FindFreePages(low_page, high_page, static_cast<uint32_t>(count),
-                    static_cast<uint32_t>(unit >> page_size_shift_), top_down);
+                    static_cast<uint32_t>(alignment >> page_size_shift_), top_down);
   if (!page) return {"BaseHeap::Alloc failed to find contiguous range"};
   if (!AllocateOnHost(*page, count, allocation_type, protect)) {
     return {"BaseHeap::Alloc failed to alloc range from host"};

@@ -14,6 +14,17 @@ namespace {
 // The write callbacks may widen a request to the blocks of this size that it lies in.
 constexpr uint32_t kUnwatchBlock = 0x400000;
 
+// Calls `action` with each word of watch bits that the pages touch, and the mask of their bits.
+template <class Words, class Action>
+void ForEachWatchWord(Words& words, uint32_t first, uint32_t last, Action&& action) {
+  for (uint32_t word = first / 64; word <= last / 64; ++word) {
+    uint64_t mask = ~uint64_t{0};
+    if (word == first / 64) mask &= ~uint64_t{0} << (first % 64);
+    if (word == last / 64) mask &= ~uint64_t{0} >> (63 - last % 64);
+    action(words[word], mask);
+  }
+}
+
 }  // namespace
 
 void PhysicalHeap::Initialize(Memory* memory, uint8_t* membase, HeapType heap_type,
@@ -46,15 +57,14 @@ bool PhysicalHeap::AllocRange(uint32_t low_address, uint32_t high_address, uint3
   if (high_address < low_address) return Report({"BaseHeap::Alloc invalid requested range"});
 
   const uint64_t rounded_size = RoundToPages(size);
-  const uint32_t unit = static_cast<uint32_t>(std::min<uint64_t>(RoundToPages(alignment), 1 << 31));
   Outcome granted;
   Outcome pinned;
   {
     std::lock_guard lock(heap_mutex_);
     uint32_t physical_address;
-    granted = parent_heap_->TakeRange(PhysicalAddressOf(low_address),
-                                      PhysicalAddressOf(high_address), rounded_size, unit,
-                                      allocation_type, protect, top_down, &physical_address);
+    granted = parent_heap_->TakeRange(
+        PhysicalAddressOf(low_address), PhysicalAddressOf(high_address), rounded_size,
+        RoundToPages(alignment), allocation_type, protect, top_down, &physical_address);
     if (!granted.error) {
       const uint32_t address = physical_address + heap_base_ - host_address_offset_;
       pinned =
@@ -90,7 +100,7 @@ bool PhysicalHeap::AllocFixed(uint32_t address, uint32_t size, uint32_t alignmen
   {
     const GlobalLock global_lock = AcquireGlobalMutex();
     // Pages that are committed again get a new protection, which would end their watches unnoticed.
-    InvalidateWatchedRange(AcquireGlobalMutex(), address, size, true, true, true);
+    EndWatches(address, rounded_size, true);
     std::lock_guard lock(heap_mutex_);
     granted = parent_heap_->TakeFixed(physical_address, rounded_size, allocation_type, protect);
     if (!granted.error) {
@@ -103,12 +113,20 @@ bool PhysicalHeap::AllocFixed(uint32_t address, uint32_t size, uint32_t alignmen
   return ReportAllocation(granted, pinned);
 }
 
-// Watches end before the heaps' locks are taken: their callbacks may want locks of their own. The
-// global lock keeps new ones away meanwhile.
+// Ends the watches over guest pages that are about to change as a whole. That comes before the
+// heaps' locks are taken, since the callbacks may want locks of their own; the caller keeps new
+// watches away with the global lock.
+void PhysicalHeap::EndWatches(uint32_t address, uint64_t size, bool unprotect) {
+  if (size == 0) return;
+  const uint32_t in_page = (address - heap_base_) % page_size_;
+  const uint64_t length = std::min<uint64_t>(RoundToPages(in_page + size), heap_size_);
+  InvalidateWatchedRange(AcquireGlobalMutex(), address - in_page, static_cast<uint32_t>(length),
+                         true, true, unprotect);
+}
 
 bool PhysicalHeap::Decommit(uint32_t address, uint32_t size) {
   const GlobalLock global_lock = AcquireGlobalMutex();
-  InvalidateWatchedRange(AcquireGlobalMutex(), address, size, true, true, true);
+  EndWatches(address, size, true);
   std::lock_guard lock(heap_mutex_);
   parent_heap_->DecommitPages(PhysicalAddressOf(address), size);
   DecommitPages(address, size);
@@ -123,9 +141,7 @@ bool PhysicalHeap::Release(uint32_t address, uint32_t* out_region_size) {
   Outcome unpinned;
   {
     const GlobalLock global_lock = AcquireGlobalMutex();
-    if (region_base == address) {
-      InvalidateWatchedRange(AcquireGlobalMutex(), address, region_size, true, true, true);
-    }
+    if (region_base == address) EndWatches(address, region_size, true);
     std::lock_guard lock(heap_mutex_);
     freed = parent_heap_->FreeRegion(PhysicalAddressOf(address), out_region_size);
     if (!freed.error) unpinned = FreeRegion(address, out_region_size);
@@ -141,9 +157,7 @@ bool PhysicalHeap::Protect(uint32_t address, uint32_t size, uint32_t protect,
   Outcome outcome;
   {
     const GlobalLock global_lock = AcquireGlobalMutex();
-    if (ToPageAccess(protect) == PageAccess::kReadWrite) {
-      InvalidateWatchedRange(AcquireGlobalMutex(), address, size, true, true, false);
-    }
+    if (ToPageAccess(protect) == PageAccess::kReadWrite) EndWatches(address, size, false);
     std::lock_guard lock(heap_mutex_);
     granted =
         parent_heap_->ProtectPages(PhysicalAddressOf(address), size, protect, out_old_protect);
@@ -165,17 +179,6 @@ std::optional<PhysicalHeap::HostPages> PhysicalHeap::HostPagesOf(uint64_t physic
 
 bool PhysicalHeap::IsWatched(uint32_t host_page) const {
   return watch_bits_[host_page / 64] >> (host_page % 64) & 1;
-}
-
-// Calls `action` with each word of watch bits that the pages touch, and the mask of their bits.
-template <class Words, class Action>
-static void ForEachWatchWord(Words& words, uint32_t first, uint32_t last, Action&& action) {
-  for (uint32_t word = first / 64; word <= last / 64; ++word) {
-    uint64_t mask = ~uint64_t{0};
-    if (word == first / 64) mask &= ~uint64_t{0} << (first % 64);
-    if (word == last / 64) mask &= ~uint64_t{0} >> (63 - last % 64);
-    action(words[word], mask);
-  }
 }
 
 bool PhysicalHeap::IsAnyWatched(HostPages pages) const {

@@ -139,8 +139,8 @@ class BaseHeap {
   bool CheckProtectRange(uint32_t address, uint32_t size) const;
 
   // These take the heap's lock and log nothing, so that a view can use its parent's under its own.
-  // Sizes are whole pages.
-  Outcome TakeRange(uint32_t low_address, uint32_t high_address, uint64_t size, uint32_t alignment,
+  // Sizes and alignments are whole pages.
+  Outcome TakeRange(uint32_t low_address, uint32_t high_address, uint64_t size, uint64_t alignment,
                     uint32_t allocation_type, uint32_t protect, bool top_down,
                     uint32_t* out_address);
   Outcome TakeFixed(uint32_t address, uint64_t size, uint32_t allocation_type, uint32_t protect);
@@ -218,6 +218,7 @@ class PhysicalHeap : public BaseHeap {
     uint32_t last;
   };
 
+  void EndWatches(uint32_t address, uint64_t size, bool unprotect);
   static bool ReportAllocation(const Outcome& granted, const Outcome& pinned);
 
   std::optional<HostPages> HostPagesOf(uint64_t physical_address, uint64_t length) const;
