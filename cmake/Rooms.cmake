@@ -23,9 +23,11 @@ endfunction()
 
 # zub_guest_code(<name>): a room of recompiled functions. Guests loop through tail calls, which only
 # optimised code turns into jumps; and what they do to their own memory is no sanitizer's business.
+# The vectorizer would pack the four bytes that a compare writes into one word, with twice the work.
 function(zub_guest_code name)
   zub_room(${name} ${ARGN})
-  target_compile_options(${name} PRIVATE -O2 -fno-sanitize=all)
+  target_compile_options(${name} PRIVATE -O2 -fno-tree-slp-vectorize
+    -fno-sanitize=all)
 endfunction()
 
 # zub_link(<target> <room> ...): links the rooms that exist, whole.
