@@ -208,13 +208,14 @@ TEST(TimerQueue, DisarmedItemsRunNoMore) {
   EXPECT_EQ(own_runs, 1);
 
   std::atomic<int> ticks{0};
+  const int64_t begin = SteadyNanoseconds();
   {
     const HighResolutionTimer timer(1, [&] { ++ticks; });
     std::this_thread::sleep_for(std::chrono::milliseconds(30));
   }
   const int last = ticks;
   EXPECT_GE(last, 15);
-  EXPECT_LE(last, 32);
+  EXPECT_LE(last, (SteadyNanoseconds() - begin) / kMillisecond + 2);  // a busy host sleeps longer
   std::this_thread::sleep_for(std::chrono::milliseconds(5));
   EXPECT_EQ(ticks, last);
 }
