@@ -3,6 +3,9 @@
 #include <vector>
 
 #include "guest_memory_fixture.h"
+#include "platform/guest_code.h"
+#include "platform/synchronization.h"
+#include "platform/threads.h"
 #include "zub/core/endian.h"
 
 namespace {
@@ -109,6 +112,34 @@ TEST_F(MmioTest, AccessesToMemoryReachTheDevice) {
   asm volatile("movl (%1), %k0" : "+r"(loaded) : "r"(word) : "memory");
   EXPECT_EQ(loaded, 0x44332211u);
   EXPECT_EQ(zub::ByteSwap(uint32_t{*word}), 0x11223344u);
+}
+
+// Titles poll registers in loops, and every poll goes through the fault handler.
+TEST_F(MmioTest, AGuestThatPollsADeviceCanBeStopped) {
+  static Device device;
+  static volatile uint32_t* word;
+  static volatile uint64_t polls = 0;
+  Map(0x7FC80000, &device);
+  word = memory.TranslateVirtual<volatile uint32_t>(0x7FC80000);
+  const auto poll = [](LPVOID) -> DWORD {
+    const bool finished = platform::RunGuestCode([] {
+      for (;;) polls = polls + 1 + *word;
+    });
+    return finished;
+  };
+  const HANDLE thread = CreateThread(nullptr, 0, poll, nullptr, 0, nullptr);
+  for (int i = 0; i < 50; ++i) {
+    SleepEx(1, FALSE);
+    ASSERT_EQ(SuspendThread(thread), 0u);
+    const uint64_t before = polls;
+    SleepEx(1, FALSE);
+    ASSERT_EQ(polls, before);
+    ASSERT_EQ(ResumeThread(thread), 1u);
+  }
+  EXPECT_GT(polls, 0u);
+  TerminateThread(thread, 9);
+  EXPECT_EQ(WaitForSingleObject(thread, 10000), WAIT_OBJECT_0);
+  CloseHandle(thread);
 }
 
 TEST_F(MmioTest, AProcessHasOneHandler) {
