@@ -1,0 +1,229 @@
+#include <algorithm>
+
+#include "zub/core/global_mutex.h"
+#include "zub/core/log.h"
+#include "zub/filesystem/virtual_file_system.h"
+#include "zub/filesystem/wildcard_pattern.h"
+#include "zub/system/file_object.h"
+#include "zub/system/kernel_state.h"
+
+namespace zub::system {
+namespace {
+
+constexpr uint32_t kSegmentSize = 4096;
+
+// A guest range as the host's file calls may use it. Null when the guest has no such memory.
+//
+// Physical memory goes through the view that is never watched: a system call that meets a watched
+// page fails instead of reporting the access.
+uint8_t* HostRange(memory::Memory& memory, uint32_t address, uint32_t length,
+                   memory::PageAccess needed_access) {
+  const uint64_t last = uint64_t{address} + length - 1;
+  if (last >> 32) return nullptr;
+  const auto last_address = static_cast<uint32_t>(last);
+  memory::BaseHeap* const heap = memory.HeapForAddress(address);
+  memory::BaseHeap* const last_heap = memory.HeapForAddress(last_address);
+  if (!heap || !last_heap) return nullptr;
+  const bool is_physical = heap->heap_type() == memory::HeapType::kPhysical;
+  if (is_physical != (last_heap->heap_type() == memory::HeapType::kPhysical)) return nullptr;
+  if (!is_physical) return memory.TranslateVirtual(address);
+
+  const auto needed = static_cast<uint8_t>(needed_access);
+  if (heap != last_heap ||
+      (static_cast<uint8_t>(heap->QueryRangeAccess(address, last_address)) & needed) != needed) {
+    return nullptr;
+  }
+  return memory.HostAddressOfPhysical(heap->PhysicalAddressOf(address));
+}
+
+void ReportWrittenRange(memory::Memory& memory, uint32_t address, uint32_t length) {
+  memory::BaseHeap* const heap = memory.HeapForAddress(address);
+  if (!length || heap->heap_type() != memory::HeapType::kPhysical) return;
+  static_cast<memory::PhysicalHeap*>(heap)->InvalidateWatchedRange(AcquireGlobalMutex(), address,
+                                                                   length, true, true, true);
+}
+
+}  // namespace
+
+XFile::XFile(KernelState* kernel_state, std::unique_ptr<filesystem::File> file, bool synchronous)
+    : XObject(kernel_state, kKind),
+      file_(std::move(file)),
+      completion_event_(thread::Event::CreateAutoResetEvent(false)),
+      pattern_(std::make_unique<filesystem::WildcardPattern>()),
+      synchronous_(synchronous) {}
+
+XFile::XFile()
+    : XObject(kKind),
+      completion_event_(thread::Event::CreateAutoResetEvent(false)),
+      pattern_(std::make_unique<filesystem::WildcardPattern>()) {}
+
+XFile::~XFile() { completion_event_->Set(); }
+
+uint64_t XFile::Position() {
+  const std::lock_guard lock(file_mutex_);
+  return position_;
+}
+
+void XFile::SetPosition(uint64_t position) {
+  const std::lock_guard lock(file_mutex_);
+  position_ = position;
+}
+
+X_STATUS XFile::Read(uint32_t buffer, uint32_t length, uint64_t byte_offset,
+                     uint32_t* out_bytes_read, uint32_t apc_context, bool notify_completion) {
+  const std::lock_guard lock(file_mutex_);
+  return ReadLocked(buffer, length, byte_offset, out_bytes_read, apc_context, notify_completion);
+}
+
+X_STATUS XFile::ReadLocked(uint32_t buffer, uint32_t length, uint64_t byte_offset,
+                           uint32_t* out_bytes_read, uint32_t apc_context, bool notify_completion) {
+  if (IsCurrentPosition(byte_offset)) byte_offset = position_;
+  X_STATUS status = X_STATUS_SUCCESS;
+  uint32_t bytes_read = 0;
+  if (length) {
+    uint8_t* const destination =
+        HostRange(*GuestMemory(), buffer, length, memory::PageAccess::kReadWrite);
+    status = destination ? file_->Read(destination, length, byte_offset, &bytes_read)
+                         : X_STATUS_ACCESS_VIOLATION;
+    if (XSucceeded(status)) {
+      ReportWrittenRange(*GuestMemory(), buffer, bytes_read);
+      position_ = byte_offset + bytes_read;
+    }
+  }
+  if (out_bytes_read) *out_bytes_read = bytes_read;
+  if (notify_completion) NotifyCompletionPorts({0, apc_context, status, bytes_read});
+  return status;
+}
+
+X_STATUS XFile::ReadScatter(uint32_t segments, uint32_t length, uint64_t byte_offset,
+                            uint32_t* out_bytes_read, uint32_t apc_context) {
+  const std::lock_guard lock(file_mutex_);
+  if (IsCurrentPosition(byte_offset)) byte_offset = position_;
+  const auto* segment = GuestMemory()->TranslateVirtual<be_u32>(segments);
+  X_STATUS status = X_STATUS_SUCCESS;
+  uint32_t total = 0;
+  while (total < length) {
+    const uint32_t wanted = std::min(length - total, kSegmentSize);
+    uint32_t bytes_read;
+    status = ReadLocked(*segment++, wanted, byte_offset + total, &bytes_read, 0, false);
+    if (XFailed(status)) break;
+    total += bytes_read;
+    if (bytes_read < wanted) break;  // the end of the file
+  }
+  if (out_bytes_read) *out_bytes_read = total;
+  NotifyCompletionPorts({0, apc_context, status, total});
+  return status;
+}
+
+X_STATUS XFile::Write(uint32_t buffer, uint32_t length, uint64_t byte_offset,
+                      uint32_t* out_bytes_written, uint32_t apc_context) {
+  const std::lock_guard lock(file_mutex_);
+  if (IsCurrentPosition(byte_offset)) byte_offset = position_;
+  X_STATUS status = X_STATUS_SUCCESS;
+  uint32_t bytes_written = 0;
+  if (length) {
+    const uint8_t* const source =
+        HostRange(*GuestMemory(), buffer, length, memory::PageAccess::kRead);
+    status = source ? file_->Write(source, length, byte_offset, &bytes_written)
+                    : X_STATUS_ACCESS_VIOLATION;
+    if (XSucceeded(status)) position_ = byte_offset + bytes_written;
+  }
+  if (out_bytes_written) *out_bytes_written = bytes_written;
+  NotifyCompletionPorts({0, apc_context, status, bytes_written});
+  return status;
+}
+
+X_STATUS XFile::ListDirectory(FILE_DIRECTORY_INFORMATION* information, uint32_t length,
+                              std::string_view pattern, bool restart) {
+  const std::lock_guard lock(file_mutex_);
+  if (!pattern.empty()) pattern_->SetPattern(pattern);
+  if (!pattern.empty() || restart) directory_index_ = 0;
+  uint64_t index = directory_index_;
+  const std::shared_ptr<filesystem::Entry> child =
+      file_->entry()->NextMatchingChild(*pattern_, &index);
+  if (!child) return pattern.empty() ? X_STATUS_NO_MORE_FILES : X_STATUS_NO_SUCH_FILE;
+  const std::string_view name = child->name();
+  // The entry stays the next one, for a caller that comes back with more room.
+  if (length < sizeof(FILE_DIRECTORY_INFORMATION) + name.size()) return X_STATUS_NO_SUCH_FILE;
+  directory_index_ = index;
+
+  const filesystem::EntryInfo info = child->GetInfo();
+  information->next_entry_offset = 0;
+  information->file_index = static_cast<uint32_t>(index);
+  information->creation_time = info.creation_time;
+  information->last_access_time = info.last_access_time;
+  information->last_write_time = info.last_write_time;
+  information->change_time = info.last_write_time;
+  information->end_of_file = info.size;
+  information->allocation_size = info.allocation_size;
+  information->attributes = info.attributes;
+  information->name_length = static_cast<uint32_t>(name.size());
+  name.copy(information->name, name.size());
+  return X_STATUS_SUCCESS;
+}
+
+X_STATUS XFile::SetLength(uint64_t length) {
+  const std::lock_guard lock(file_mutex_);
+  return file_->SetLength(length);
+}
+
+X_STATUS XFile::Rename(std::string_view new_path) {
+  const std::lock_guard lock(file_mutex_);
+  return file_->entry()->RenameTo(new_path);
+}
+
+void XFile::AttachCompletionPort(uint32_t key, object_ref<XIOCompletion> port) {
+  const std::lock_guard lock(completion_port_mutex_);
+  completion_ports_.push_back({key, std::move(port)});
+}
+
+void XFile::DetachCompletionPort(uint32_t key) {
+  const std::lock_guard lock(completion_port_mutex_);
+  const auto port = std::ranges::find(completion_ports_, key, &CompletionPort::key);
+  if (port != completion_ports_.end()) completion_ports_.erase(port);
+}
+
+void XFile::NotifyCompletionPorts(IOCompletionRecord record) {
+  {
+    const std::lock_guard lock(completion_port_mutex_);
+    for (const CompletionPort& port : completion_ports_) {
+      record.key = port.key;
+      port.port->QueueCompletion(record);
+    }
+  }
+  completion_event_->Set();
+}
+
+bool XFile::Save(stream::ByteStream* stream) {
+  const std::lock_guard lock(file_mutex_);
+  const std::string& path = file_->entry()->absolute_path();
+  ZUB_DEBUG(Sys, "XFile {:08X} ({})", handle(), path);
+  SaveCommonState(stream);
+  stream->WriteLengthPrefixedString(path);
+  stream->Write(position_);
+  stream->Write(file_->access());
+  stream->Write(static_cast<uint8_t>(file_->entry()->IsDirectory()));
+  stream->Write(static_cast<uint8_t>(synchronous_));
+  return stream->ok();
+}
+
+object_ref<XFile> XFile::Restore(KernelState* kernel_state, stream::ByteStream* stream) {
+  object_ref<XFile> file(new XFile());
+  file->SetOwnerKernelState(kernel_state);
+  if (!file->RestoreCommonState(stream)) return nullptr;
+  const std::string path = stream->ReadLengthPrefixedString();
+  file->position_ = stream->Read<uint64_t>();
+  const uint32_t access = stream->Read<uint32_t>();
+  const bool is_directory = stream->Read<uint8_t>();
+  file->synchronous_ = stream->Read<uint8_t>();
+  ZUB_DEBUG(Sys, "XFile {:08X} ({})", file->handle(), path);
+  const X_STATUS status =
+      kernel_state->file_system()->OpenFile(nullptr, path, filesystem::FileDisposition::kOpen,
+                                            access, is_directory, false, &file->file_, nullptr);
+  if (XSucceeded(status)) return file;
+  ZUB_ERROR(Sys, "Failed to open XFile: error {:08X}", status);
+  file->RemoveFromTable();
+  return nullptr;
+}
+
+}  // namespace zub::system

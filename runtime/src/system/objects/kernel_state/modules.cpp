@@ -1,0 +1,400 @@
+// The title's executable, the guest libraries that it loads, and the end of them all.
+
+#include <algorithm>
+#include <cstring>
+
+#include "zub/core/clock.h"
+#include "zub/core/global_mutex.h"
+#include "zub/core/log.h"
+#include "zub/core/text.h"
+#include "zub/filesystem/virtual_file_system.h"
+#include "zub/system/export_tables.h"
+#include "zub/system/function_dispatcher.h"
+#include "zub/system/kernel_state.h"
+
+ZUB_DECLARE_STRING(cl);
+
+namespace zub::system {
+namespace {
+
+constexpr uint32_t kMinimumStackSize = 0x4000;
+constexpr uint32_t kPageSize = 0x1000;
+constexpr uint32_t kAllTlsSlots = 256;
+constexpr uint64_t kLongestTitleEndMillis = 1000;
+
+// Variables of the kernel library that tell the guest about its executable.
+constexpr uint16_t kExecutableModuleHandle = 403;
+constexpr uint16_t kLoadedCommandLine = 430;
+constexpr uint16_t kLoadedImageName = 431;
+constexpr size_t kCommandLineSize = 1024;
+constexpr size_t kImageNameSize = 256;
+
+enum EntryPointReason : uint32_t { kProcessDetach = 0, kProcessAttach = 1 };
+
+std::string_view FileNameOf(std::string_view path) {
+  return path.substr(path.find_last_of('\\') + 1);
+}
+
+bool EqualsIgnoringCase(std::string_view left, std::string_view right) {
+  return left.size() == right.size() &&
+         CompareIgnoreCaseN(left.data(), right.data(), left.size()) == 0;
+}
+
+std::string NormalizedPath(std::string_view path) {
+  return ::utf8::is_valid(path.begin(), path.end()) ? utf8::NormalizePathForLookup(path)
+                                                    : std::string(path);
+}
+
+// What the title would see on the console, whatever its file is called.
+std::string CommandLineFor(std::string_view path) {
+  std::string file_name(FileNameOf(path));
+  for (char& letter : file_name) {
+    if (letter >= 'A' && letter <= 'Z') letter += 'a' - 'A';
+  }
+  const bool is_multiplayer = file_name.find("mp") != std::string::npos;
+  std::string line = is_multiplayer ? "\"default_mp.xex\"" : "\"default.xex\"";
+  if (!FLAGS(cl).empty()) line += ' ' + FLAGS(cl);
+  return line;
+}
+
+// Calls a library's entry point. False when it answered with a failure.
+bool CallEntryPoint(UserModule& module, EntryPointReason reason) {
+  if (!module.is_library() || !module.entry_point()) return true;
+  const XThread* const thread = XThread::Current();
+  if (!thread) {
+    ZUB_WARN(Sys, "DllMain({}) skipped for '{}': not on a guest thread",
+             reason == kProcessAttach ? "DLL_PROCESS_ATTACH" : "DLL_PROCESS_DETACH",
+             module.ModuleName());
+    return true;
+  }
+  const uint64_t arguments[] = {module.record_address(), reason, 0};
+  return static_cast<uint32_t>(module.OwnerKernelState()->function_dispatcher()->ExecuteWithArgs(
+      thread->thread_state(), module.entry_point(), arguments, std::size(arguments)));
+}
+
+// What still runs would use what the caller takes down next.
+[[noreturn]] void LeaveProcess(XThread& thread) {
+  ZUB_CRITICAL(Core, "Thread '{}' did not end; leaving the process", thread.thread_name());
+  for (const LogCategory* category : GetLogCategories()) {
+    if (category->logger) category->logger->flush();
+  }
+  std::_Exit(EXIT_SUCCESS);
+}
+
+}  // namespace
+
+uint32_t KernelState::GetTitleId() {
+  return executable_module_ ? executable_module_->ReadTitleId() : 0;
+}
+
+object_ref<UserModule> KernelState::ExecutableModule() { return executable_module_; }
+
+void KernelState::SetExecutableModule(object_ref<UserModule> module) {
+  if (module == executable_module_) return;
+  executable_module_ = module;
+  if (!module) return;
+
+  KPROCESS& process = kernel_block()->title_process;
+  const uint32_t process_address =
+      kernel_block_address_ + offsetof(GuestKernelBlock, title_process);
+  std::memcpy(process.bytes_18, "\x0A\x0D\x11", 3);
+  if (const uint32_t stack_size = module->LookupGuestHeaderField(kImageDefaultStackSize)) {
+    process.default_stack_size =
+        std::max((stack_size + kPageSize - 1) / kPageSize * kPageSize, kMinimumStackSize);
+  }
+  const auto* tls = module->FindHeaderField<TlsDescription>(kImageTlsDescription);
+  if (tls) {
+    process.tls_data_size = tls->data_size;
+    process.tls_raw_data_size = tls->raw_data_size;
+  }
+  // Threads have all slots when the image asks for none.
+  SetupProcessTlsSlots(process_address,
+                       tls && tls->slot_count ? tls->slot_count.value() : kAllTlsSlots,
+                       tls ? tls->raw_data_address.value() : 0);
+  SetKernelVariables(*module);
+  StartDispatchThread();
+}
+
+void KernelState::SetKernelVariables(UserModule& module) {
+  const auto variable = [&](uint16_t ordinal) -> uint8_t* {
+    const runtime::ExportRecord* record =
+        services_.export_tables ? services_.export_tables->FindByOrdinal("xboxkrnl.exe", ordinal)
+                                : nullptr;
+    return record && record->is_mapped()
+               ? memory()->HostAddressOf(static_cast<uint32_t>(record->value))
+               : nullptr;
+  };
+  if (uint8_t* const handle = variable(kExecutableModuleHandle)) {
+    StoreBig<uint32_t>(handle, module.record_address());
+  }
+  if (uint8_t* const name = variable(kLoadedImageName)) {
+    CopyStringBounded(reinterpret_cast<char*>(name), kImageNameSize, module.ModulePath().c_str(),
+                      0);
+  }
+  if (uint8_t* const command_line = variable(kLoadedCommandLine)) {
+    const std::string line = CommandLineFor(module.ModulePath());
+    std::memset(command_line, 0, kCommandLineSize);
+    CopyStringBounded(reinterpret_cast<char*>(command_line), kCommandLineSize, line.c_str(), 0);
+    ZUB_INFO(Sys, "ExLoadedCommandLine: {}", line);
+  }
+}
+
+object_ref<XThread> KernelState::PrepareModuleLaunch(object_ref<UserModule> module) {
+  if (!module->image() || !module->image()->IsExecutable()) return nullptr;
+  SetExecutableModule(module);
+  ZUB_INFO(Sys, "KernelState: Preparing module launch...");
+  auto thread = MakeObject<XThread>(this, module->stack_size(), 0, module->entry_point(), 0,
+                                    kCreateSuspended, true, true);
+  thread->AssignName("Main XThread");
+  const X_STATUS status = thread->Create();
+  if (XSucceeded(status)) return thread;
+  ZUB_ERROR(Sys, "Could not create launch thread: {:08X}", status);
+  return nullptr;
+}
+
+object_ref<XThread> KernelState::StartModule(object_ref<UserModule> module) {
+  object_ref<XThread> thread = PrepareModuleLaunch(std::move(module));
+  if (thread) thread->Resume();
+  return thread;
+}
+
+void KernelState::AddKernelModule(object_ref<KernelModule> module) {
+  const GlobalLock lock = AcquireGlobalMutex();
+  kernel_modules_.push_back(std::move(module));
+}
+
+object_ref<KernelModule> KernelState::FindKernelModule(std::string_view name) {
+  for (const object_ref<KernelModule>& module : kernel_modules_) {
+    if (module->MatchesPath(name)) return module;
+  }
+  return nullptr;
+}
+
+bool KernelState::IsKernelModuleLoaded(std::string_view name) {
+  return !name.empty() && FindKernelModule(name);
+}
+
+object_ref<XModule> KernelState::FindModule(std::string_view name, bool user_only) {
+  if (name.empty()) return executable_module_;
+  if (EqualsIgnoringCase(name, "kernel32.dll")) return nullptr;
+  if (!user_only) {
+    const GlobalLock lock = AcquireGlobalMutex();
+    if (object_ref<KernelModule> module = FindKernelModule(name)) return module;
+  }
+  const std::shared_ptr<filesystem::Entry> file =
+      file_system() ? file_system()->ResolvePath(name) : nullptr;
+  const GlobalLock lock = AcquireGlobalMutex();
+  for (const object_ref<UserModule>& module : user_modules_) {
+    if (module->MatchesPath(name) ||
+        (file && EqualsIgnoringCase(file->absolute_path(), module->file_path()))) {
+      return module;
+    }
+  }
+  return nullptr;
+}
+
+object_ref<UserModule> KernelState::LoadUserModule(std::string_view path, bool invoke_entry) {
+  std::string full_path(path);
+  if (path.find('\\') == std::string_view::npos && executable_module_) {
+    const std::string& executable = executable_module_->ModulePath();
+    full_path.insert(0, executable, 0, executable.find_last_of('\\') + 1);
+  }
+  {
+    const GlobalLock lock = AcquireGlobalMutex();
+    for (const object_ref<UserModule>& module : user_modules_) {
+      if (module->ModulePath() == full_path) return module;
+    }
+    if (!loading_paths_.insert(full_path).second) {
+      ZUB_WARN(Sys, "LoadUserModule: '{}' already being loaded by another thread", full_path);
+      return nullptr;
+    }
+  }
+
+  auto module = MakeObject<UserModule>(this);
+  if (XFailed(module->LoadFromFile(full_path)) || !LoadRecompiledLibrary(*module, full_path)) {
+    module->DropHandleReference();
+    module.reset();
+  } else {
+    {
+      const GlobalLock lock = AcquireGlobalMutex();
+      user_modules_.push_back(module);
+    }
+    if (invoke_entry && !CallEntryPoint(*module, kProcessAttach)) {
+      ZUB_ERROR(Sys, "DllMain(DLL_PROCESS_ATTACH) returned FALSE for '{}'; rolling back load",
+                module->ModuleName());
+      UnloadUserModule(module, false);
+      module.reset();
+    }
+  }
+  const GlobalLock lock = AcquireGlobalMutex();
+  loading_paths_.erase(full_path);
+  return module;
+}
+
+// The host functions of a recompiled guest library. True when the module has none.
+bool KernelState::LoadRecompiledLibrary(UserModule& module, std::string_view path) {
+  const std::optional<RecompiledModuleRecord> record = FindRecompiledModule(path);
+  if (!record || record->library_path.empty()) return true;
+  {
+    const GlobalLock lock = AcquireGlobalMutex();
+    if (!loaded_libraries_.try_emplace(record->guest_path).second) {
+      ZUB_ERROR(Sys, "Recompiled module '{}' already loaded; refusing duplicate load",
+                record->guest_path);
+      return false;
+    }
+  }
+
+  SharedLibrary library;
+  const auto register_functions = [&] {
+    if (!library.Load(record->library_path)) {
+      ZUB_ERROR(Sys, "Failed to load shared library for module '{}'", record->image_path);
+      return false;
+    }
+    const auto function = reinterpret_cast<runtime::FunctionDispatcher::RegistrationFunction>(
+        library.LookupSymbol("ZubModule_Register"));
+    if (!function) {
+      ZUB_ERROR(Sys, "ZubModule_Register not found in '{}'", record->library_path);
+      return false;
+    }
+    const runtime::PeSection* text = module.image()->FindPeSection(".text");
+    if (!text) {
+      ZUB_ERROR(Sys, "Module '{}' has no .text section", record->image_path);
+      return false;
+    }
+    if (!function_dispatcher()->InitializeFunctionTable(text->address, text->size,
+                                                        module.image()->base_address(),
+                                                        module.image()->image_size(), false)) {
+      ZUB_ERROR(Sys, "InitializeFunctionTable failed for module '{}'", record->image_path);
+      return false;
+    }
+    function_dispatcher()->RegisterModule(record->guest_path, text->address, function);
+    return true;
+  };
+  const bool registered = register_functions();
+  const GlobalLock lock = AcquireGlobalMutex();
+  if (registered) {
+    loaded_libraries_[record->guest_path] = std::move(library);
+  } else {
+    loaded_libraries_.erase(record->guest_path);
+  }
+  return registered;
+}
+
+void KernelState::UnloadUserModule(object_ref<UserModule> module, bool invoke_entry) {
+  if (invoke_entry) CallEntryPoint(*module, kProcessDetach);
+  const GlobalLock lock = AcquireGlobalMutex();
+  if (const auto record = FindRecompiledModule(module->ModulePath())) {
+    if (const auto range = function_dispatcher()->UnregisterModule(record->guest_path)) {
+      for (const object_ref<KernelModule>& kernel_module : kernel_modules_) {
+        kernel_module->ForgetThunksInRange(range->first, range->second);
+      }
+    }
+    // Its code may still be on some thread's stack.
+    if (auto library = loaded_libraries_.extract(record->guest_path)) {
+      retired_libraries_.push_back(std::move(library.mapped()));
+    }
+  }
+  const auto entry = std::ranges::find(user_modules_, module->ModulePath(),
+                                       [](const auto& other) { return other->ModulePath(); });
+  if (entry == user_modules_.end()) {
+    ZUB_ERROR(Sys, "UnloadUserModule: module '{}' not found in user_modules_",
+              module->ModulePath());
+    return;
+  }
+  user_modules_.erase(entry);
+  module->DropHandleReference();
+}
+
+bool KernelState::AddUserModule(object_ref<UserModule> module) {
+  const GlobalLock lock = AcquireGlobalMutex();
+  for (const object_ref<UserModule>& other : user_modules_) {
+    if (other->ModulePath() == module->ModulePath()) return false;
+  }
+  user_modules_.push_back(std::move(module));
+  return true;
+}
+
+void KernelState::RemoveUserModule(UserModule* module) {
+  const GlobalLock lock = AcquireGlobalMutex();
+  const auto entry = std::ranges::find(user_modules_, module->ModulePath(),
+                                       [](const auto& other) { return other->ModulePath(); });
+  if (entry != user_modules_.end()) user_modules_.erase(entry);
+}
+
+void KernelState::RegisterRecompiledModule(const char* image_path, const char* guest_path,
+                                           const char* library_path) {
+  RecompiledModuleRecord record = {image_path ? image_path : "",
+                                   guest_path ? NormalizedPath(guest_path) : "",
+                                   library_path ? library_path : ""};
+  const GlobalLock lock = AcquireGlobalMutex();
+  for (const RecompiledModuleRecord& other : recompiled_modules_) {
+    if (other.guest_path != record.guest_path) continue;
+    ZUB_ERROR(Sys,
+              "RegisterRecompiledModule: duplicate guest_path '{}' (existing pe='{}', new pe='{}')",
+              record.guest_path, other.image_path, record.image_path);
+    return;
+  }
+  ZUB_INFO(Sys, "Registered recompiled module: pe='{}' guest='{}' lib='{}'", record.image_path,
+           record.guest_path, record.library_path);
+  recompiled_modules_.push_back(std::move(record));
+}
+
+std::optional<RecompiledModuleRecord> KernelState::FindRecompiledModule(std::string_view path) {
+  const GlobalLock lock = AcquireGlobalMutex();
+  const std::string guest_path = NormalizedPath(path);
+  for (const RecompiledModuleRecord& record : recompiled_modules_) {
+    if (record.guest_path == guest_path) return record;
+  }
+  return std::nullopt;
+}
+
+void KernelState::NoteModuleLoaded(XModule*) {}
+void KernelState::NoteModuleUnloaded(XModule*) {}
+
+// All but the caller's that have not ended.
+std::vector<object_ref<XThread>> KernelState::CollectGuestThreads() {
+  std::vector<object_ref<XThread>> threads;
+  {
+    const std::lock_guard lock(threads_mutex_);
+    for (const auto& [id, thread] : threads_by_id_) {
+      if (thread->is_guest_thread() && thread->has_host_thread() && !XThread::IsCurrent(thread) &&
+          thread->TryAddReference()) {
+        threads.emplace_back(thread);
+      }
+    }
+  }
+  std::erase_if(threads, [](const object_ref<XThread>& thread) {
+    return thread::Wait(thread->HostWaitHandle(), false, 0) != thread::WaitOutcome::kTimedOut;
+  });
+  return threads;
+}
+
+// Every thread is asked before any is waited for, and without the global lock, which one of them
+// may hold. A thread may have been making another one: so until none is left.
+void KernelState::TerminateTitle() {
+  ZUB_DEBUG(Sys, "KernelState::TerminateTitle");
+  const uint64_t deadline = thread::TickCountMillis() + kLongestTitleEndMillis;
+  for (;;) {
+    const std::vector<object_ref<XThread>> threads = CollectGuestThreads();
+    if (threads.empty()) break;
+    for (const object_ref<XThread>& thread : threads) thread->ForceTerminate(0);
+    for (const object_ref<XThread>& thread : threads) {
+      const uint64_t now = thread::TickCountMillis();
+      const int64_t timeout = deadline > now ? deadline - now : 0;
+      if (thread::Wait(thread->HostWaitHandle(), false, timeout) ==
+          thread::WaitOutcome::kTimedOut) {
+        LeaveProcess(*thread);
+      }
+    }
+  }
+
+  {
+    const std::lock_guard lock(threads_mutex_);
+    std::erase_if(threads_by_id_,
+                  [](const auto& entry) { return entry.second->is_guest_thread(); });
+  }
+  XThread* const caller = XThread::Current();
+  if (caller && caller->is_guest_thread()) caller->ForceTerminate(0);
+}
+
+}  // namespace zub::system

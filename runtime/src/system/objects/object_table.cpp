@@ -1,0 +1,308 @@
+#include "zub/system/object_table.h"
+
+#include <cxxabi.h>
+
+#include <algorithm>
+#include <cstdlib>
+#include <new>
+#include <typeinfo>
+#include <unordered_set>
+
+#include "zub/core/global_mutex.h"
+#include "zub/core/log.h"
+#include "zub/system/thread.h"
+
+namespace zub::system::util {
+namespace {
+
+constexpr uint32_t HandleOfSlot(uint32_t slot) { return ObjectTable::kHandleBase + slot * 4; }
+constexpr uint32_t SlotOfHandle(uint32_t handle) { return (handle - ObjectTable::kHandleBase) / 4; }
+
+constexpr uint8_t FoldCase(char letter) {
+  return letter >= 'A' && letter <= 'Z' ? letter - 'A' + 'a' : letter;
+}
+
+std::string ClassNameOf(const XObject& object) {
+  char* name = abi::__cxa_demangle(typeid(object).name(), nullptr, nullptr, nullptr);
+  std::string result = name ? name : typeid(object).name();
+  std::free(name);
+  return result;
+}
+
+}  // namespace
+
+XObject* ObjectTable::Entry::Lock() {
+  for (;;) {
+    const uintptr_t object = object_.fetch_or(1, std::memory_order_acquire);
+    if (!(object & 1)) return reinterpret_cast<XObject*>(object);
+    thread::YieldThread();
+  }
+}
+
+void ObjectTable::Entry::Unlock(XObject* object) {
+  object_.store(reinterpret_cast<uintptr_t>(object), std::memory_order_release);
+}
+
+size_t ObjectTable::NameHash::operator()(std::string_view name) const {
+  uint64_t hash = 0xCBF29CE484222325;
+  for (char letter : name) hash = (hash ^ FoldCase(letter)) * 0x100000001B3;
+  return hash;
+}
+
+bool ObjectTable::NameEqual::operator()(std::string_view left, std::string_view right) const {
+  return std::equal(left.begin(), left.end(), right.begin(), right.end(),
+                    [](char a, char b) { return FoldCase(a) == FoldCase(b); });
+}
+
+ObjectTable::ObjectTable() = default;
+
+ObjectTable::~ObjectTable() {
+  DropAllEntries();
+  for (std::atomic<Entry*>& block : blocks_) delete[] block.load();
+}
+
+bool ObjectTable::Grow(uint32_t new_capacity) {
+  if (new_capacity > kMaximumCapacity) return false;
+  for (uint32_t slot = 0; slot < new_capacity; slot += kBlockSize) {
+    std::atomic<Entry*>& block = blocks_[slot / kBlockSize];
+    if (block.load()) continue;
+    Entry* entries = new (std::nothrow) Entry[kBlockSize];
+    if (!entries) return false;
+    block.store(entries, std::memory_order_release);
+  }
+  capacity_ = new_capacity;
+  return true;
+}
+
+// The first free slot from the search start on, around the table without slot 0. A search that
+// finds one does not move the start, so that freed slots are used again first.
+bool ObjectTable::AcquireFreeSlot(uint32_t* out_slot) {
+  const uint32_t capacity = capacity_;
+  uint32_t slot = std::max(search_start_, 1u);
+  for (uint32_t steps = 1; steps < capacity; ++steps) {
+    // References without an object: a restored table waits for its objects.
+    if (EntryAt(slot).is_free() && !EntryAt(slot).handle_references) {
+      *out_slot = slot;
+      return true;
+    }
+    if (++slot == capacity) slot = 1;
+  }
+  if (!Grow(std::max(capacity * 2, kBlockSize))) return false;
+  search_start_ = capacity + 1;
+  *out_slot = search_start_;
+  return true;
+}
+
+ObjectTable::Entry* ObjectTable::EntryForHandle(uint32_t handle) {
+  handle = ResolvePseudoHandle(handle);
+  if (!handle) return nullptr;
+  const uint32_t slot = SlotOfHandle(handle);
+  return slot < capacity_.load(std::memory_order_acquire) ? &EntryAt(slot) : nullptr;
+}
+
+X_STATUS ObjectTable::AddHandle(XObject* object, uint32_t* out_handle) {
+  const GlobalLock lock = AcquireGlobalMutex();
+  uint32_t slot;
+  if (!AcquireFreeSlot(&slot)) return X_STATUS_NO_MEMORY;
+  const uint32_t handle = HandleOfSlot(slot);
+  object->AddReference();
+  object->handles_.push_back(handle);
+  if (!object->handle()) object->primary_handle_.store(handle, std::memory_order_release);
+
+  Entry& entry = EntryAt(slot);
+  entry.Lock();
+  entry.handle_references = 1;
+  entry.Unlock(object);
+  if (FLAGS(log_noisy)) ZUB_DEBUG(Sys, "Added handle:{:08X} for {}", handle, ClassNameOf(*object));
+  if (out_handle) *out_handle = handle;
+  return X_STATUS_SUCCESS;
+}
+
+X_STATUS ObjectTable::CloneHandle(uint32_t handle, uint32_t* out_handle) {
+  const object_ref<XObject> object = ObjectRefForHandle(handle);
+  return object ? AddHandle(object.get(), out_handle) : X_STATUS_INVALID_HANDLE;
+}
+
+X_STATUS ObjectTable::RemoveHandle(uint32_t handle) {
+  handle = ResolvePseudoHandle(handle);
+  object_ref<XObject> object;  // goes after the lock: it may be the last reference
+  const GlobalLock lock = AcquireGlobalMutex();
+  Entry* entry = EntryForHandle(handle);
+  if (!entry) return X_STATUS_INVALID_HANDLE;
+  object = object_ref<XObject>(entry->Lock());
+  entry->handle_references = 0;
+  entry->Unlock(nullptr);
+  if (!object) return X_STATUS_SUCCESS;
+
+  handle = HandleOfSlot(SlotOfHandle(handle));
+  std::erase(object->handles_, handle);
+  const uint32_t next_handle = object->handles_.empty() ? 0 : object->handles_.front();
+  object->primary_handle_.store(next_handle, std::memory_order_release);
+  if (!object->name().empty()) MoveObjectName(object->name(), handle, next_handle);
+  if (FLAGS(log_noisy)) {
+    ZUB_DEBUG(Sys, "Removed handle:{:08X} for {}", handle, ClassNameOf(*object));
+  }
+  return X_STATUS_SUCCESS;
+}
+
+X_STATUS ObjectTable::AddHandleReference(uint32_t handle) {
+  const GlobalLock lock = AcquireGlobalMutex();
+  Entry* entry = EntryForHandle(handle);
+  if (!entry) return X_STATUS_INVALID_HANDLE;
+  if (!entry->is_free()) ++entry->handle_references;
+  return X_STATUS_SUCCESS;
+}
+
+// Titles close handles twice; as long as the slot exists that is no error.
+X_STATUS ObjectTable::DropHandleReference(uint32_t handle) {
+  handle = ResolvePseudoHandle(handle);
+  {
+    const GlobalLock lock = AcquireGlobalMutex();
+    Entry* entry = EntryForHandle(handle);
+    if (!entry) return X_STATUS_INVALID_HANDLE;
+    if (entry->is_free() || --entry->handle_references) return X_STATUS_SUCCESS;
+  }
+  return RemoveHandle(handle);
+}
+
+uint32_t ObjectTable::ResolvePseudoHandle(uint32_t handle) {
+  if (handle == kCurrentProcess) return 0;
+  return handle == kCurrentThread ? XThread::CurrentHandle() : handle;
+}
+
+object_ref<XObject> ObjectTable::ObjectRefForHandle(uint32_t handle) {
+  Entry* entry = EntryForHandle(handle);
+  if (!entry || entry->is_free()) return nullptr;
+  XObject* object = entry->Lock();
+  if (object) object->AddReference();
+  entry->Unlock(object);
+  return object_ref<XObject>(object);
+}
+
+std::vector<object_ref<XObject>> ObjectTable::CollectAllObjects() {
+  const GlobalLock lock = AcquireGlobalMutex();
+  std::vector<object_ref<XObject>> objects;
+  std::unordered_set<const XObject*> known;
+  for (uint32_t slot = 0; slot < capacity_; ++slot) {
+    object_ref<XObject> object = ObjectRefForHandle(HandleOfSlot(slot));
+    if (object && known.insert(object.get()).second) objects.push_back(std::move(object));
+  }
+  return objects;
+}
+
+void ObjectTable::CollectObjectsOfType(XObjectKind kind,
+                                       std::vector<object_ref<XObject>>* objects) {
+  const GlobalLock lock = AcquireGlobalMutex();
+  for (uint32_t slot = 0; slot < capacity_; ++slot) {
+    object_ref<XObject> object = ObjectRefForHandle(HandleOfSlot(slot));
+    if (object && object->ObjectType() == kind) objects->push_back(std::move(object));
+  }
+}
+
+void ObjectTable::DropAllEntries() {
+  const GlobalLock lock = AcquireGlobalMutex();
+  for (uint32_t slot = 0; slot < capacity_; ++slot) {
+    Entry& entry = EntryAt(slot);
+    const object_ref<XObject> object(entry.Lock());
+    entry.handle_references = 0;
+    entry.Unlock(nullptr);
+  }
+  capacity_ = 0;
+  search_start_ = 0;
+}
+
+void ObjectTable::DropGuestObjects() {
+  const GlobalLock lock = AcquireGlobalMutex();
+  for (uint32_t slot = 0; slot < capacity_; ++slot) {
+    Entry& entry = EntryAt(slot);
+    XObject* object = entry.Lock();
+    const bool keep = object && object->is_host_object();
+    if (!keep) entry.handle_references = 0;
+    entry.Unlock(keep ? object : nullptr);
+    if (object && !keep) object->DropReference();
+  }
+}
+
+void ObjectTable::BindGuestHeader(uint32_t header_address, XObject* object) {
+  const GlobalLock lock = AcquireGlobalMutex();
+  XObject* const previous = std::exchange(guest_headers_[header_address], object);
+  if (!previous || previous == object || !previous->TryAddReference()) return;
+  const object_ref<XObject> reference(previous);
+  previous->DropHandleReference();
+}
+
+void ObjectTable::UnbindGuestHeader(uint32_t header_address, const XObject* object) {
+  const GlobalLock lock = AcquireGlobalMutex();
+  const auto entry = guest_headers_.find(header_address);
+  if (entry != guest_headers_.end() && entry->second == object) guest_headers_.erase(entry);
+}
+
+X_STATUS ObjectTable::BindObjectName(std::string_view name, uint32_t handle) {
+  const std::lock_guard lock(name_mutex_);
+  return names_.try_emplace(std::string(name), handle).second ? X_STATUS_SUCCESS
+                                                              : X_STATUS_OBJECT_NAME_COLLISION;
+}
+
+X_STATUS ObjectTable::FindHandleByName(std::string_view name, uint32_t* out_handle) {
+  {
+    const std::lock_guard lock(name_mutex_);
+    const auto entry = names_.find(name);
+    if (entry == names_.end()) {
+      *out_handle = 0xFFFFFFFF;
+      return X_STATUS_OBJECT_NAME_NOT_FOUND;
+    }
+    *out_handle = entry->second;
+  }
+  if (const object_ref<XObject> object = ObjectRefForHandle(*out_handle)) {
+    object->AddHandleReference();
+  }
+  return X_STATUS_SUCCESS;
+}
+
+void ObjectTable::EraseObjectName(std::string_view name) {
+  const std::lock_guard lock(name_mutex_);
+  const auto entry = names_.find(name);
+  if (entry != names_.end()) names_.erase(entry);
+}
+
+// A name goes with the last handle of the object that owns it; until then another handle takes it
+// over. Objects whose name was taken already own no binding.
+void ObjectTable::MoveObjectName(const std::string& name, uint32_t old_handle,
+                                 uint32_t new_handle) {
+  const std::lock_guard lock(name_mutex_);
+  const auto entry = names_.find(name);
+  if (entry == names_.end() || entry->second != old_handle) return;
+  if (new_handle) {
+    entry->second = new_handle;
+  } else {
+    names_.erase(entry);
+  }
+}
+
+bool ObjectTable::SaveEntries(stream::ByteStream* stream) {
+  stream->Write<uint32_t>(capacity_);
+  for (uint32_t slot = 0; slot < capacity_; ++slot) stream->Write(EntryAt(slot).handle_references);
+  return true;
+}
+
+bool ObjectTable::RestoreEntries(stream::ByteStream* stream) {
+  const uint32_t capacity = stream->Read<uint32_t>();
+  if (stream->ok()) Grow(capacity);
+  for (uint32_t slot = 0; slot < capacity_; ++slot) {
+    EntryAt(slot).handle_references = stream->Read<uint32_t>();
+  }
+  return true;
+}
+
+X_STATUS ObjectTable::RestoreHandleEntry(uint32_t handle, XObject* object) {
+  Entry* entry = EntryForHandle(handle);
+  if (!entry) return X_STATUS_SUCCESS;
+  object->AddReference();
+  object->handles_.push_back(handle);
+  if (!object->handle()) object->primary_handle_ = handle;
+  const object_ref<XObject> previous(entry->Lock());
+  entry->Unlock(object);
+  return X_STATUS_SUCCESS;
+}
+
+}  // namespace zub::system::util

@@ -1,0 +1,169 @@
+// Asynchronous procedure calls: how they are queued, delivered and run down.
+//
+// Calls are delivered when the thread starts, before an alertable delay and after an alertable wait
+// that one of them has ended, and nowhere else. A record is off its list, and given back when it is
+// the runtime's own, before its routine runs: the routine may queue it again, wait, or exit.
+
+#include "platform/guest_code.h"
+#include "zub/core/log.h"
+#include "zub/system/function_dispatcher.h"
+#include "zub/system/guest_apc.h"
+#include "zub/system/guest_list.h"
+#include "zub/system/guest_spin_lock.h"
+#include "zub/system/kernel_state.h"
+#include "zub/system/thread.h"
+
+namespace zub::kernel::xboxkrnl {
+
+void InitializeGuestApc(KAPC* apc, uint32_t thread_address, uint32_t kernel_routine,
+                        uint32_t rundown_routine, uint32_t normal_routine, uint32_t processor_mode,
+                        uint32_t normal_context) {
+  apc->type = KAPC::kType;
+  apc->unused_01 = 0;
+  apc->processor_mode =
+      normal_routine ? static_cast<uint8_t>(processor_mode) : uint8_t{kKernelMode};
+  apc->inserted = 0;
+  apc->thread = thread_address;
+  apc->kernel_routine = kernel_routine;
+  apc->rundown_routine = rundown_routine;
+  apc->normal_routine = normal_routine;
+  apc->normal_context = normal_routine ? normal_context : 0;
+}
+
+bool InsertGuestApc(KAPC* apc, uint32_t system_argument1, uint32_t system_argument2, uint32_t,
+                    PPCContext& context) {
+  if (!apc->thread) return false;
+  memory::Memory& memory = *memory::Memory::Active();
+  const uint32_t thread_address = apc->thread;
+  auto* thread = memory.TranslateVirtual<KTHREAD>(thread_address);
+  const GuestSpinLockGuard lock(context, &thread->apc_lock);
+  if (!thread->apc_queueable || apc->inserted) return false;
+  apc->system_argument1 = system_argument1;
+  apc->system_argument2 = system_argument2;
+
+  // Records without a normal routine go ahead of those with one.
+  const ProcessorMode mode = apc->processor_mode ? kUserMode : kKernelMode;
+  const uint32_t head =
+      thread_address + static_cast<uint32_t>(offsetof(KTHREAD, apc_lists) + mode * 8);
+  uint32_t place = head;
+  if (!apc->normal_routine) {
+    do {
+      place = memory.TranslateVirtual<GuestListEntry>(place)->next;
+    } while (place != head &&
+             !memory.TranslateVirtual<KAPC>(place - offsetof(KAPC, link))->normal_routine);
+  }
+  system::InsertListEntryBefore(memory, place, memory.GuestAddressOf(apc) + offsetof(KAPC, link));
+  apc->inserted = 1;
+  return true;
+}
+
+}  // namespace zub::kernel::xboxkrnl
+
+namespace zub::system {
+
+using kernel::xboxkrnl::GuestSpinLockGuard;
+
+void XThread::EnqueueApc(uint32_t normal_routine, uint32_t normal_context, uint32_t argument1,
+                         uint32_t argument2) {
+  const uint32_t address = GuestMemory()->AllocKernelMemory(sizeof(KAPC));
+  if (!address) {
+    ZUB_WARN(Sys, "EnqueueApc: allocation failed (thid={}, normal={:08X})", thread_id_,
+             normal_routine);
+    return;
+  }
+  auto* apc = GuestMemory()->TranslateVirtual<KAPC>(address);
+  kernel::xboxkrnl::InitializeGuestApc(apc, guest_object(), kApcFreeAfterDelivery, kApcNoRundown,
+                                       normal_routine, kUserMode, normal_context);
+  GuestThreadState* const caller = GuestThreadState::Current();
+  PPCContext& context = *(caller ? caller : thread_state_.get())->context();
+  if (kernel::xboxkrnl::InsertGuestApc(apc, argument1, argument2, 0, context)) {
+    WakeForApc();
+    return;
+  }
+  GuestMemory()->FreeKernelMemory(address);
+  ZUB_ERROR(Sys,
+            "EnqueueApc: queue rejected (thid={}, normal={:08X}, ctx={:08X}, arg1={:08X}, "
+            "arg2={:08X})",
+            thread_id_, normal_routine, normal_context, argument1, argument2);
+}
+
+void XThread::WakeForApc() {
+  if (host_thread_) host_thread_->QueueCallback([] {});
+}
+
+// Null when the list is empty.
+KAPC* XThread::TakeApc(ProcessorMode mode) {
+  KTHREAD& record = *Record();
+  const GuestSpinLockGuard lock(*thread_state_->context(), &record.apc_lock);
+  const uint32_t head =
+      guest_object() + static_cast<uint32_t>(offsetof(KTHREAD, apc_lists) + mode * 8);
+  const uint32_t link = record.apc_lists[mode].next;
+  if (link == head) return nullptr;
+  UnlinkListEntry(*GuestMemory(), link);
+  auto* apc = GuestMemory()->TranslateVirtual<KAPC>(link - offsetof(KAPC, link));
+  apc->inserted = 0;
+  return apc;
+}
+
+void XThread::DeliverAPCs() {
+  runtime::FunctionDispatcher* const dispatcher = OwnerKernelState()->function_dispatcher();
+  // A kernel routine may replace the call through these four words. A routine that waits has calls
+  // delivered in its turn, which use the same ones.
+  be_u32* const scratch = GuestMemory()->TranslateVirtual<be_u32>(apc_scratch_address_);
+  while (!Record()->kernel_apc_disable && !platform::IsEnding()) {
+    const KAPC* apc = TakeApc(kUserMode);
+    if (!apc) return;
+    const uint32_t address = GuestMemory()->GuestAddressOf(apc);
+    const uint32_t kernel_routine = apc->kernel_routine;
+    scratch[0] = apc->normal_routine;
+    scratch[1] = apc->normal_context;
+    scratch[2] = apc->system_argument1;
+    scratch[3] = apc->system_argument2;
+    if (kernel_routine == kApcFreeAfterDelivery) {
+      GuestMemory()->FreeKernelMemory(address);
+    } else if (FindRoutine(kernel_routine)) {
+      const uint64_t arguments[] = {address, apc_scratch_address_, apc_scratch_address_ + 4,
+                                    apc_scratch_address_ + 8, apc_scratch_address_ + 12};
+      dispatcher->ExecuteWithArgs(thread_state_.get(), kernel_routine, arguments, 5);
+      if (platform::IsEnding()) return;
+    } else {
+      ZUB_ERROR(Sys, "DeliverAPCs: kernel_routine {:08X} not found", kernel_routine);
+    }
+
+    const uint32_t normal_routine = scratch[0];
+    const uint64_t arguments[] = {scratch[1], scratch[2], scratch[3]};
+    if (normal_routine && FindRoutine(normal_routine)) {
+      dispatcher->ExecuteWithArgs(thread_state_.get(), normal_routine, arguments, 3);
+    } else if (normal_routine) {
+      ZUB_ERROR(Sys, "DeliverAPCs: normal_routine {:08X} not found", normal_routine);
+    }
+    ZUB_DEBUG(Sys, "Completed delivery of APC to {:08X} ({:08X}, {:08X}, {:08X})", normal_routine,
+              arguments[0], arguments[1], arguments[2]);
+  }
+}
+
+void XThread::RundownAPCs() {
+  PPCContext& context = *thread_state_->context();
+  uint8_t* const membase = GuestMemory()->virtual_membase();
+  for (ProcessorMode mode : {kUserMode, kKernelMode}) {
+    while (const KAPC* apc = TakeApc(mode)) {
+      const uint32_t address = GuestMemory()->GuestAddressOf(apc);
+      const uint32_t rundown_routine = apc->rundown_routine;
+      const bool is_own = apc->kernel_routine == kApcFreeAfterDelivery;
+      if (rundown_routine && rundown_routine != kApcNoRundown) {
+        if (const RecompiledFunction function = FindRoutine(rundown_routine)) {
+          context.r3.u64 = address;
+          platform::RunGuestCode([&] { function(context, membase); });
+        } else {
+          ZUB_WARN(Sys, "RundownAPCs: rundown_routine {:08X} not found", rundown_routine);
+        }
+      }
+      if (is_own) GuestMemory()->FreeKernelMemory(address);
+    }
+  }
+}
+
+void XThread::DisableKernelApcs() { Record()->kernel_apc_disable -= 1; }
+void XThread::EnableKernelApcs() { Record()->kernel_apc_disable += 1; }
+
+}  // namespace zub::system

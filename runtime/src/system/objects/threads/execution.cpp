@@ -1,0 +1,257 @@
+// How a guest thread runs and how it ends.
+//
+// Whoever ends a thread, it returns to the first frame of its host thread and cleans up there:
+// nothing of it is left but the object, which lives as long as somebody holds it.
+
+#include <chrono>
+#include <mutex>
+
+#include "platform/guest_code.h"
+#include "zub/core/global_mutex.h"
+#include "zub/core/log.h"
+#include "zub/system/function_dispatcher.h"
+#include "zub/system/kernel_state.h"
+#include "zub/system/sync_objects.h"
+#include "zub/system/thread.h"
+
+extern "C" const char __executable_start;
+
+namespace zub::system {
+namespace {
+
+thread_local XThread* current_thread = nullptr;
+
+constexpr int64_t kMicrosPerMilli = 1000;
+constexpr int64_t kLowPriorityPauseMicros = 100;
+
+const char* AccessName(HostException::Access access) {
+  switch (access) {
+    case HostException::kRead:
+      return "read";
+    case HostException::kWrite:
+      return "write";
+    default:
+      return "unknown";
+  }
+}
+
+}  // namespace
+
+XThread* XThread::Current() { return current_thread; }
+
+uint32_t XThread::CurrentHandle() { return current_thread ? current_thread->handle() : 0; }
+
+uint32_t XThread::CurrentThreadId() { return current_thread->Record()->thread_id; }
+
+RecompiledFunction XThread::FindRoutine(uint32_t address) const {
+  return OwnerKernelState()->function_dispatcher()->FindHostFunction(address);
+}
+
+void XThread::BindHostThread() {
+  *thread::GuestThreadExceptionFlag() = 0;
+  GuestThreadState::BindToCurrentThread(thread_state_.get());
+  thread::SetCurrentGuestThreadId(handle());
+  thread::NameCurrentHostThread(thread_name());
+  current_thread = this;
+  running_ = true;
+}
+
+void XThread::HostThreadEntry() {
+  BindHostThread();
+  // A thread that was ended before it started comes here too.
+  if (!platform::IsEnding()) Execute();
+  EndHostThread();
+}
+
+void XThread::EndHostThread() {
+  UnlinkFromProcess();
+  ReleaseGuestStack();
+  if (fiber_) std::exchange(fiber_, nullptr)->Destroy();
+  running_ = false;
+  GuestThreadState::BindToCurrentThread(nullptr);
+  DropHandleReference();
+  current_thread = nullptr;
+}
+
+void XThread::Execute() {
+  if (FLAGS(log_noisy)) {
+    ZUB_DEBUG(Sys, "Execute thid {} (handle={:08X}, '{}', native={:08X})", thread_id_, handle(),
+              thread_name(), thread::CurrentHostThreadId());
+  }
+  OwnerKernelState()->NoteThreadExecute(this);
+  DeliverAPCs();
+
+  if (!OwnerKernelState()->function_dispatcher()) {
+    ZUB_ERROR(Sys, "XThread::Execute - Runtime not initialized");
+    return;
+  }
+  const uint32_t address = startup_routine_ ? startup_routine_ : start_address_;
+  const RecompiledFunction function = FindRoutine(address);
+  if (!function) {
+    ZUB_ERROR(Sys, "XThread::Execute - No function registered at {:08X}", address);
+    return;
+  }
+  PPCContext& context = *thread_state_->context();
+  if (startup_routine_) {
+    context.r3.u64 = start_address_;
+    context.r4.u64 = start_context_;
+  } else {
+    context.r3.u64 = start_context_;
+  }
+  thread_state_->InitializeFloatingPoint();
+  fiber_ = thread::HostFiber::ConvertCurrentThread();
+  ZUB_DEBUG(Sys,
+            "XThread::Execute - Calling function at {:08X} (r1={:016X}, r3={:016X}, r4={:016X}, "
+            "r5={:016X}, r13={:016X}, lr={:016X}, stack={:08X}-{:08X})",
+            address, context.r1.u64, context.r3.u64, context.r4.u64, context.r5.u64,
+            context.r13.u64, context.lr, stack_limit_, stack_base_);
+  static std::once_flag fault_logger;
+  std::call_once(fault_logger,
+                 [] { AddHostExceptionHandler(LogUnhandledGuestException, nullptr); });
+
+  uint8_t* const membase = GuestMemory()->virtual_membase();
+  if (!platform::RunGuestCode([&] { function(context, membase); })) return;
+  ZUB_INFO(Sys, "XThread::Execute - Function {:08X} returned r3={:08X} lr={:08X}; exiting thid {}",
+           address, context.r3.u32, static_cast<uint32_t>(context.lr), thread_id_);
+  ExitWithCode(startup_routine_ ? 0 : context.r3.u32);
+}
+
+void XThread::ExitWithCode(uint32_t exit_code) {
+  KTHREAD& record = *Record();
+  // A rundown routine may exit once more.
+  if (!std::exchange(record.terminated, uint8_t{1})) RundownAPCs();
+  record.header.signal_state = 1;
+  record.exit_status = exit_code;
+  UnlinkFromProcess();
+  OwnerKernelState()->NoteThreadExit(this);
+  thread::Thread::ExitCurrent(static_cast<int32_t>(exit_code));
+}
+
+X_STATUS XThread::ForceTerminate(uint32_t exit_code) {
+  KTHREAD& record = *Record();
+  record.header.signal_state = 1;
+  record.exit_status = exit_code;
+  if (IsCurrent(this)) {
+    thread::Thread::ExitCurrent(static_cast<int32_t>(exit_code));
+  } else {
+    host_thread_->Terminate(static_cast<int32_t>(exit_code));
+  }
+  return X_STATUS_SUCCESS;
+}
+
+uint8_t XThread::SuspendCount() const { return Record()->suspend_count; }
+
+X_STATUS XThread::Suspend(uint32_t* out_previous_count) {
+  std::unique_lock lock(suspend_mutex_);
+  uint8_t& count = Record()->suspend_count;
+  if (out_previous_count) *out_previous_count = count;
+  if (count == 0xFF) return X_STATUS_UNSUCCESSFUL;
+  if (!IsCurrent(this)) {
+    if (!host_thread_->Suspend(nullptr)) return X_STATUS_UNSUCCESSFUL;
+    ++count;
+    return X_STATUS_SUCCESS;
+  }
+  // The thread stops inside the host's call, and who resumes it needs the lock.
+  ++count;
+  lock.unlock();
+  if (host_thread_->Suspend(nullptr)) return X_STATUS_SUCCESS;
+  lock.lock();
+  --count;
+  return X_STATUS_UNSUCCESSFUL;
+}
+
+X_STATUS XThread::Resume(uint32_t* out_previous_count) {
+  const std::lock_guard lock(suspend_mutex_);
+  uint8_t& count = Record()->suspend_count;
+  if (out_previous_count) *out_previous_count = count;
+  if (!count) return X_STATUS_SUCCESS;
+  uint32_t host_count = 0;
+  while (host_thread_->Resume(&host_count)) {
+    // A thread that suspends itself counts first and stops a moment later.
+    if (host_count || !running_) {
+      --count;
+      return X_STATUS_SUCCESS;
+    }
+    thread::YieldThread();
+  }
+  return X_STATUS_UNSUCCESSFUL;
+}
+
+X_STATUS XThread::DelayExecution(uint32_t, bool alertable, int64_t interval) {
+  const int64_t microseconds = HostWaitMillis(&interval) * kMicrosPerMilli;
+  if (alertable) {
+    return thread::AlertableSleepMicros(microseconds) ? X_STATUS_USER_APC : X_STATUS_SUCCESS;
+  }
+  if (microseconds) {
+    thread::SleepMicros(microseconds);
+  } else if (priority_ < 0) {
+    thread::SleepMicros(kLowPriorityPauseMicros);
+  } else {
+    thread::YieldThread();
+  }
+  return X_STATUS_SUCCESS;
+}
+
+XHostThread::XHostThread(KernelState* kernel_state, uint32_t stack_size, uint32_t creation_flags,
+                         std::function<uint32_t()> host_function)
+    : XThread(kernel_state, stack_size, 0, 0, 0, creation_flags, false),
+      host_function_(std::move(host_function)) {}
+
+XHostThread::~XHostThread() = default;
+
+void XHostThread::Execute() {
+  ZUB_INFO(Sys, "XThread::Execute thid {} (handle={:08X}, '{}', native={:08X}, <host>)",
+           thread_id(), handle(), thread_name(), thread::CurrentHostThreadId());
+  thread_state()->InitializeFloatingPoint();
+  OwnerKernelState()->NoteThreadExecute(this);
+  ExitWithCode(host_function_());
+}
+
+bool LogUnhandledGuestException(HostException* exception, void*) {
+  const uint64_t pc = exception->context->rip;
+  const auto rva = static_cast<uint32_t>(pc - reinterpret_cast<uint64_t>(&__executable_start));
+  const bool illegal_instruction = exception->kind == HostException::kIllegalInstruction;
+  if (!illegal_instruction && exception->kind != HostException::kAccessViolation) return false;
+
+  XThread* const thread = XThread::Current();
+  if (!thread) {
+    if (illegal_instruction) {
+      ZUB_ERROR(Sys,
+                "Unhandled host illegal instruction on non-guest thread at host pc={:016X} (rva "
+                "{:08X})",
+                pc, rva);
+    } else {
+      ZUB_ERROR(Sys,
+                "Unhandled host access violation on non-guest thread at host pc={:016X} (rva "
+                "{:08X}): {} fault {:016X}",
+                pc, rva, AccessName(exception->access), exception->fault_address);
+    }
+    return false;
+  }
+
+  static const PPCContext no_registers{};
+  const PPCContext& context =
+      thread->thread_state() ? *thread->thread_state()->context() : no_registers;
+  if (illegal_instruction) {
+    ZUB_ERROR(Sys,
+              "Unhandled host illegal instruction in thid {} ({}) at host pc={:016X} (rva {:08X}); "
+              "guest lr={:08X} ctr={:08X} r1={:08X} r3={:08X} last_indirect={:08X}",
+              thread->thread_id(), thread->name(), pc, rva, static_cast<uint32_t>(context.lr),
+              context.ctr.u32, context.r1.u32, context.r3.u32, context.indirect_target);
+    return false;
+  }
+  const uint64_t offset = exception->fault_address -
+                          reinterpret_cast<uint64_t>(thread->GuestMemory()->virtual_membase());
+  ZUB_ERROR(Sys,
+            "Unhandled host access violation in thid {} ({}) at host pc={:016X} (rva {:08X}): {} "
+            "fault {:016X} (guest {:08X}); guest lr={:08X} ctr={:08X} r1={:08X} r3={:08X} "
+            "r4={:08X} r11={:08X} r12={:08X} r29={:08X} r30={:08X} r31={:08X} last_indirect={:08X}",
+            thread->thread_id(), thread->name(), pc, rva, AccessName(exception->access),
+            exception->fault_address, offset >> 32 ? 0 : static_cast<uint32_t>(offset),
+            static_cast<uint32_t>(context.lr), context.ctr.u32, context.r1.u32, context.r3.u32,
+            context.r4.u32, context.r11.u32, context.r12.u32, context.r29.u32, context.r30.u32,
+            context.r31.u32, context.indirect_target);
+  return false;
+}
+
+}  // namespace zub::system
