@@ -1,8 +1,6 @@
 #include "zub/ui/window.h"
 
 #include <algorithm>
-#include <cctype>
-#include <charconv>
 #include <iterator>
 #include <utility>
 
@@ -11,41 +9,14 @@
 
 using zub::cvar::Lifecycle;
 
-ZUB_FLAG_INT32(window_width, 0, "UI/Window",
-               "Startup window width in logical pixels (0 = use app default)")
-    .range(0, 8192)
-    .lifecycle(Lifecycle::kRequiresRestart);
-ZUB_FLAG_INT32(window_height, 0, "UI/Window",
-               "Startup window height in logical pixels (0 = use app default)")
-    .range(0, 8192)
-    .lifecycle(Lifecycle::kRequiresRestart);
 ZUB_FLAG_BOOL(fullscreen, false, "UI/Window", "Toggle fullscreen mode");
 ZUB_FLAG_INT32(monitor, 0, "UI/Window",
                "Monitor index to display on (0 = default, 1 = primary, 2 = second monitor, etc.)")
     .range(0, 16)
     .lifecycle(Lifecycle::kRequiresRestart);
-ZUB_FLAG_INT32(video_mode_width, 1280, "GPU", "Guest video mode width in pixels")
-    .range(640, 4095)
-    .lifecycle(Lifecycle::kRequiresRestart);
-ZUB_FLAG_INT32(video_mode_height, 720, "GPU", "Guest video mode height in pixels")
-    .range(480, 4095)
-    .lifecycle(Lifecycle::kRequiresRestart);
-ZUB_FLAG_STRING(resolution, "", "GPU",
-                "Common resolution preset for both guest video mode and startup window (for "
-                "example: 720p, 1080p, 1440p, 4k, 1280x720)")
-    .lifecycle(Lifecycle::kRequiresRestart);
-ZUB_FLAG_DOUBLE(video_mode_refresh_rate, 60.0, "GPU", "Guest video mode refresh rate in Hz")
-    .range(24, 240)
-    .lifecycle(Lifecycle::kRequiresRestart);
 
 namespace zub::ui {
 namespace {
-
-bool ParsePositive(std::string_view text, int32_t* value) {
-  const char* end = text.data() + text.size();
-  const auto [stop, error] = std::from_chars(text.data(), end, *value);
-  return error == std::errc() && stop == end && *value > 0;
-}
 
 // Each side of the window follows the first of these that was set: its own flag, the guest's video
 // mode, the preset for both.
@@ -59,44 +30,6 @@ uint32_t ChooseSize(int32_t window_size, std::string_view window_flag, int32_t v
 }
 
 }  // namespace
-
-bool ParseResolutionPreset(std::string_view text, int32_t* width, int32_t* height) {
-  struct Preset {
-    std::string_view name;
-    int32_t width;
-    int32_t height;
-  };
-  static constexpr Preset kPresets[] = {
-      {"480p", 640, 480},    {"540p", 960, 540},    {"720p", 1280, 720},
-      {"900p", 1600, 900},   {"1080p", 1920, 1080}, {"1440p", 2560, 1440},
-      {"1800p", 3200, 1800}, {"2160p", 3840, 2160}, {"4k", 3840, 2160},
-  };
-
-  std::string name;
-  for (const unsigned char c : text) {
-    if (!std::isspace(c) && c != '-' && c != '_') name += static_cast<char>(std::tolower(c));
-  }
-
-  const size_t x = name.find('x');
-  if (x != std::string::npos && x > 0 && x + 1 < name.size()) {
-    int32_t parsed_width, parsed_height;
-    const std::string_view sizes = name;
-    if (!ParsePositive(sizes.substr(0, x), &parsed_width) ||
-        !ParsePositive(sizes.substr(x + 1), &parsed_height)) {
-      return false;
-    }
-    *width = parsed_width;
-    *height = parsed_height;
-    return true;
-  }
-  for (const Preset& preset : kPresets) {
-    if (name != preset.name) continue;
-    *width = preset.width;
-    *height = preset.height;
-    return true;
-  }
-  return false;
-}
 
 std::unique_ptr<Window> Window::Make(WindowedAppContext* app_context, std::string_view title,
                                      uint32_t default_width, uint32_t default_height) {

@@ -28,6 +28,9 @@ class GuestImage {
   virtual uint32_t entry_point() const = 0;
   virtual uint32_t base_address() const = 0;
   virtual uint32_t image_size() const = 0;
+  // What the image says of its own size; 0 when it does not.
+  virtual uint32_t recorded_size() const = 0;
+  virtual std::span<const PeSection> pe_sections() const = 0;
   // Null when there is none of that name.
   virtual const PeSection* FindPeSection(std::string_view name) const = 0;
   virtual bool FindResource(std::string_view name, uint32_t* out_address,

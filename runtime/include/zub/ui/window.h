@@ -16,6 +16,7 @@
 #include <vector>
 
 #include "platform/presentation_surface.h"
+#include "zub/core/display_settings.h"
 #include "zub/core/flags.h"
 #include "zub/ui/menu_item.h"
 #include "zub/ui/presenter.h"
@@ -23,14 +24,8 @@
 #include "zub/ui/ui_event.h"
 #include "zub/ui/window_listener.h"
 
-ZUB_DECLARE_INT32(window_width);
-ZUB_DECLARE_INT32(window_height);
 ZUB_DECLARE_BOOL(fullscreen);
 ZUB_DECLARE_INT32(monitor);
-ZUB_DECLARE_INT32(video_mode_width);
-ZUB_DECLARE_INT32(video_mode_height);
-ZUB_DECLARE_STRING(resolution);
-ZUB_DECLARE_DOUBLE(video_mode_refresh_rate);
 
 namespace zub::ui {
 
@@ -41,9 +36,6 @@ enum class CursorVisibility : uint32_t {
   kAutoHide,  // hidden after a pause in its movement
   kHidden,
 };
-
-// "1080p", "4k" or "1280x720". The outputs are written on success only.
-bool ParseResolutionPreset(std::string_view text, int32_t* width, int32_t* height);
 
 class Window {
  public:

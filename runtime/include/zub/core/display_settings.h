@@ -1,0 +1,24 @@
+// How large the window and the guest's picture are wanted.
+//
+// The window and the guest's video mode are made from the same settings, so that one preset serves
+// both.
+#pragma once
+
+#include <cstdint>
+#include <string_view>
+
+#include "zub/core/flags.h"
+
+ZUB_DECLARE_INT32(window_width);
+ZUB_DECLARE_INT32(window_height);
+ZUB_DECLARE_INT32(video_mode_width);
+ZUB_DECLARE_INT32(video_mode_height);
+ZUB_DECLARE_STRING(resolution);
+ZUB_DECLARE_DOUBLE(video_mode_refresh_rate);
+
+namespace zub::ui {
+
+// "1080p", "4k" or "1280x720". The outputs are written on success only.
+bool ParseResolutionPreset(std::string_view text, int32_t* width, int32_t* height);
+
+}  // namespace zub::ui

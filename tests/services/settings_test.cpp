@@ -1,0 +1,86 @@
+// What the guest is told of the console's display and stored configuration.
+
+#include <gtest/gtest.h>
+
+#include "hex.h"
+#include "zub/core/display_settings.h"
+#include "zub/kernel/video_mode.h"
+#include "zub/kernel/xconfig.h"
+
+ZUB_DECLARE_UINT32(user_country);
+
+namespace {
+
+using namespace zub::kernel::xboxkrnl;
+
+TEST(VideoMode, FollowsTheFirstSettingThatIsMade) {
+  const struct {
+    int32_t video_width, video_height, window_width, window_height;
+    const char* resolution;
+    uint32_t width, height;
+    bool widescreen, high_definition;
+  } cases[] = {
+      {1280, 720, 0, 0, "", 1280, 720, true, true},
+      {1280, 720, 0, 0, "1080p", 1920, 1080, true, true},
+      {1280, 720, 0, 0, "nonsense", 1280, 720, true, true},
+      {1280, 720, 800, 0, "1080p", 800, 1080, false, true},
+      {1600, 720, 800, 600, "1080p", 1600, 600, true, true},
+      {320, 200, 0, 0, "", 640, 480, true, false},
+      {5000, 5000, 0, 0, "", 4095, 4095, false, true},
+  };
+  for (const auto& c : cases) {
+    FLAGS(video_mode_width) = c.video_width;
+    FLAGS(video_mode_height) = c.video_height;
+    FLAGS(window_width) = c.window_width;
+    FLAGS(window_height) = c.window_height;
+    FLAGS(resolution) = c.resolution;
+    GuestVideoMode mode;
+    FillVideoMode(&mode);
+    EXPECT_EQ(mode.width, c.width) << c.resolution;
+    EXPECT_EQ(mode.height, c.height) << c.resolution;
+    EXPECT_EQ(mode.is_widescreen, c.widescreen) << c.width;
+    EXPECT_EQ(mode.is_high_definition, c.high_definition) << c.width;
+  }
+}
+
+TEST(VideoMode, IsARecordOfTheGuests) {
+  GuestVideoMode mode;
+  FillVideoMode(&mode);
+  const auto* bytes = reinterpret_cast<const uint8_t*>(&mode);
+  EXPECT_EQ(test::ToHex(std::vector(bytes, bytes + sizeof(mode))),
+            "00000500000002d0000000000000000100000001427000000000000100000"
+            "04a00000001000000000000000000000000");
+  FLAGS(video_mode_refresh_rate) = 300;
+  FillVideoMode(&mode);
+  EXPECT_EQ(mode.refresh_rate, 240.0f);
+}
+
+TEST(Configuration, AnswersAFixedSetOfSettings) {
+  FLAGS(user_country) = 0x1FF;
+  const struct {
+    uint16_t category, setting, room;
+    uint32_t status;
+    const char* bytes;
+    uint16_t size;
+  } cases[] = {
+      {3, 9, 4, 0, "00000001", 4},          {3, 10, 9, 0, "00040000", 4},
+      {3, 14, 1, 0, "ffcccccc", 1},         {3, 25, 4, 0, "03cccccc", 1},
+      {2, 2, 4, 0, "00001000", 4},          {3, 14, 0, 0xC0000023, "cccccccc", 0},
+      {3, 8, 4, 0xC00000F0, "cccccccc", 0}, {2, 1, 4, 0xC00000F0, "cccccccc", 0},
+      {1, 1, 4, 0xC00000EF, "cccccccc", 0},
+  };
+  for (const auto& c : cases) {
+    std::vector<uint8_t> buffer(4, 0xCC);
+    uint16_t size = 0;
+    EXPECT_EQ(yvExGetXConfigSetting(c.category, c.setting, buffer.data(), c.room, &size), c.status)
+        << c.setting;
+    EXPECT_EQ(test::ToHex(buffer), c.bytes) << c.setting;
+    EXPECT_EQ(size, c.size) << c.setting;
+  }
+  uint16_t size = 0;
+  EXPECT_EQ(yvExGetXConfigSetting(3, 9, nullptr, 0, &size), 0u);
+  EXPECT_EQ(size, 4);
+  EXPECT_EQ(yvExGetXConfigSetting(3, 9, nullptr, 4, &size), 0xC00000F1);
+}
+
+}  // namespace
