@@ -16,6 +16,27 @@ inline constexpr uint32_t kScalableCircleTable = 0x82010030;
 
 inline constexpr uint32_t kPi = 0x82010038;  // double
 
+// Formats of what the program prints.
+inline constexpr uint32_t kStartedText = 0x82010100;   // %s: the image's name
+inline constexpr uint32_t kWorkersText = 0x82010140;   // %u threads counted to %u
+inline constexpr uint32_t kGreetingText = 0x82010180;  // %s: what the greeting file holds
+inline constexpr uint32_t kProgressText = 0x820101C0;  // %u: how often the program has run
+inline constexpr uint32_t kFinishedText = 0x82010200;
+
+// Files: each an OBJECT_ATTRIBUTES, followed by its name.
+inline constexpr uint32_t kGreetingFile = 0x82010240;
+inline constexpr uint32_t kProgressFile = 0x82010280;
+
+// The loader puts the address of the kernel's variable here.
+inline constexpr uint32_t kLoadedImageNameImport = 0x82020000;
+
+// What the workers share: a critical section, then their count.
+inline constexpr uint32_t kWorkerRecord = 0x82020020;
+inline constexpr uint32_t kWorkerCount = 0x82020040;
+
+inline constexpr uint32_t kFileBuffer = 0x82020100;
+inline constexpr uint32_t kFileBufferSize = 0x100;
+
 // Writes the data into a copy of the image, which begins at `image`.
 void WriteImageData(uint8_t* image);
 

@@ -1,0 +1,1 @@
+zub_test(sample ROOMS ${ZUB_RUNTIME_ROOMS} sample)
