@@ -12,6 +12,7 @@
 #include "platform/guest_code.h"
 #include "platform/synchronization.h"
 #include "zub/core/global_mutex.h"
+#include "zub/core/timer_queue.h"
 
 namespace {
 
@@ -23,7 +24,25 @@ void SetAndTestFreeEvent(benchmark::State& state) {
   }
   CloseHandle(event);
 }
-BENCHMARK(SetAndTestFreeEvent);
+BENCHMARK(SetAndTestFreeEvent)->Threads(1)->Threads(4);
+
+// How long after its time the callback of a timer runs.
+void TimerLateness(benchmark::State& state) {
+  std::atomic<int64_t> lateness;
+  for (auto _ : state) {
+    const int64_t due_time = zub::thread::SteadyNanoseconds() + 1'000'000;
+    lateness = -1;
+    zub::thread::ScheduleOneShotTimer(
+        [&](void*) {
+          lateness = zub::thread::SteadyNanoseconds() - due_time;
+          lateness.notify_one();
+        },
+        nullptr, due_time);
+    lateness.wait(-1);
+    state.SetIterationTime(lateness * 1e-9);
+  }
+}
+BENCHMARK(TimerLateness)->UseManualTime()->Iterations(300);
 
 // Two threads wake each other in turn; a round is two wake-ups.
 template <class Word, class Signal, class Wait>

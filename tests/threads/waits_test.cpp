@@ -58,20 +58,26 @@ TEST(Waits, EventsGiveThemselvesToOneOrToAll) {
 }
 
 TEST(Waits, PulseReleasesOnlyWhoWaits) {
+  constexpr int kThreads = 3;
   for (const bool manual : {false, true}) {
     const Handle event(CreateEventW(nullptr, manual, FALSE, nullptr));
+    const Handle waiting(CreateSemaphoreW(nullptr, 0, kThreads, nullptr));
     std::atomic<int> released{0};
     std::vector<std::jthread> threads;
-    for (int i = 0; i < 3; ++i) {
-      threads.emplace_back(
-          [&] { released += WaitForSingleObject(event, INFINITE) == WAIT_OBJECT_0; });
+    for (int i = 0; i < kThreads; ++i) {
+      threads.emplace_back([&] {
+        EXPECT_EQ(SignalObjectAndWait(waiting, event, INFINITE, FALSE), WAIT_OBJECT_0);
+        ++released;
+      });
     }
-    LetOthersWait();
+    for (int i = 0; i < kThreads; ++i) WaitForSingleObject(waiting, INFINITE);
     EXPECT_TRUE(PulseEvent(event));
-    LetOthersWait();
-    EXPECT_EQ(released, manual ? 3 : 1);
+    const int expected = manual ? kThreads : 1;
+    while (released < expected) SwitchToThread();
+    SleepEx(5, FALSE);
+    EXPECT_EQ(released, expected);
     EXPECT_EQ(WaitForSingleObject(event, 0), WAIT_TIMEOUT);
-    while (released != 3) SetEvent(event);
+    while (released != kThreads) SetEvent(event);
   }
 }
 

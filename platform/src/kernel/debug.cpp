@@ -28,7 +28,8 @@ BOOL IsDebuggerPresent() {
 
   timespec now;
   clock_gettime(CLOCK_MONOTONIC_COARSE, &now);
-  if (looked_at.exchange(now.tv_sec, std::memory_order_relaxed) != now.tv_sec) {
+  if (looked_at != now.tv_sec) {
+    looked_at = now.tv_sec;
     is_present = HasTracer();
   }
   return is_present;

@@ -45,14 +45,14 @@ inline bool TryLockWord(std::atomic<uint32_t>& word) {
                                       std::memory_order_relaxed);
 }
 
-// Sections are short, so it looks for a while before it sleeps. False when `give_up` said so,
-// which is asked whenever the thread has been woken.
+// Sections are short, so it looks for a while before it sleeps, less and less often: looking slows
+// the holder down. False when `give_up` said so, which is asked whenever the thread has been woken.
 template <class GiveUp>
 bool LockWord(std::atomic<uint32_t>& word, GiveUp&& give_up) {
-  constexpr int kLooks = 100;
-  for (int look = 0; look < kLooks; ++look) {
+  constexpr int kLongestPause = 64;
+  for (int pause = 1; pause <= kLongestPause; pause *= 2) {
     if (word.load(std::memory_order_relaxed) == 0 && TryLockWord(word)) return true;
-    _mm_pause();
+    for (int i = 0; i < pause; ++i) _mm_pause();
   }
   while (word.exchange(2, std::memory_order_acquire) != 0) {
     if (give_up()) return false;

@@ -1,6 +1,7 @@
 // Waitable timers. One thread of their own serves all of them: it sleeps until the first is due.
 
 #include <pthread.h>
+#include <sys/prctl.h>
 
 #include <algorithm>
 #include <set>
@@ -73,6 +74,7 @@ class TimerService {
 
   [[noreturn]] void Run() {
     pthread_setname_np(pthread_self(), "Timers");
+    prctl(PR_SET_TIMERSLACK, 1);  // by default the host may wake it 50 us late
     for (;;) {
       uint32_t changes;
       int64_t next = kForever;

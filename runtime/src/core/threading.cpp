@@ -393,7 +393,7 @@ void SleepMicros(int64_t microseconds) {
 }
 
 bool AlertableSleepMicros(int64_t microseconds) {
-  return SleepEx(microseconds / 1000, TRUE) == WAIT_IO_COMPLETION;
+  return SleepEx(std::max(microseconds, int64_t{0}) / 1000, TRUE) == WAIT_IO_COMPLETION;
 }
 
 void YieldThread() {
