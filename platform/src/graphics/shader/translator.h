@@ -1,4 +1,5 @@
-// Turns shaders in DXBC containers into SPIR-V modules for the graphics device.
+// Turns shaders in DXBC containers into SPIR-V modules for the graphics device, and takes those
+// that are SPIR-V already.
 //
 // Where a translated shader expects things:
 //
@@ -13,6 +14,10 @@
 //   has the number of its register, starting at the lowest component of its mask. Colour output n
 //   is location n.
 // - Clip space is Direct3D's: the viewport's height has to be negative.
+//
+// A SPIR-V module keeps to the same rules, with its registers in the numbers of its bindings: those
+// of a class count from kFirstBinding on. Its root constants are constant buffers too, and it has
+// no raw buffers.
 #pragma once
 
 #include <cstdint>
@@ -37,6 +42,7 @@ enum class BindingType : uint8_t {
   kSampledImage,
   kUniformTexelBuffer,
   kStorageTexelBuffer,
+  kStorageImage,
   kSampler,
   kRawBuffer,  // a BufferRange in the push constants
 };
@@ -46,8 +52,8 @@ enum class ViewDimension : uint8_t { kNone, kBuffer, k2D, k2DMultisampled, k2DAr
 // What a component holds, in textures, typed buffers and signatures.
 enum class ComponentType : uint8_t { kNone, kUint, kSint, kFloat };
 
-// The number of registers in an unbounded range.
-inline constexpr uint32_t kUnbounded = 0xFFFFFFFF;
+// By RegisterClass: where a SPIR-V module's bindings begin. Its descriptor set is the space.
+inline constexpr uint32_t kFirstBinding[] = {0, 100, 200, 300};
 
 struct Binding {
   RegisterClass registers;
@@ -55,10 +61,8 @@ struct Binding {
   ViewDimension dimension;   // textures and typed buffers
   ComponentType components;  // textures and typed buffers
   uint32_t space;
-  uint32_t first_register;
-  uint32_t register_count;  // 1, or the length of the descriptor array
+  uint32_t register_index;
   uint32_t place;  // the binding's number; of a raw buffer the offset in the push constants
-  uint32_t size;   // bytes that the shader declares of a constant buffer
 };
 
 // A raw buffer in the push constants. At least 16 bytes have to be readable at the address, also
@@ -76,7 +80,6 @@ enum class SystemValue : uint32_t {
   kClipDistance = 2,
   kCullDistance = 3,
   kVertexId = 6,
-  kPrimitiveId = 7,
   kIsFrontFace = 9,
   kSampleIndex = 10,
   kQuadEdgeFactor = 11,
@@ -85,12 +88,15 @@ enum class SystemValue : uint32_t {
   kTriangleInsideFactor = 14,
 };
 
+// Of elements that have no register: depth, coverage and stencil outputs.
+inline constexpr uint32_t kNoSignatureRegister = 0xFFFFFFFF;
+
 struct SignatureElement {
   std::string semantic;  // without its index
   uint32_t semantic_index;
   SystemValue system_value;
   ComponentType components;
-  uint32_t register_index;  // 0xFFFFFFFF for depth, coverage and stencil outputs
+  uint32_t register_index;
   uint8_t mask;
   uint8_t used_mask;  // input: components read; output: components never written
 };
@@ -114,6 +120,6 @@ struct Shader {
 };
 
 // Takes any bytes: what is damaged or not supported is answered with an error.
-Shader Translate(std::span<const uint8_t> container, const Options& options = {});
+Shader Translate(std::span<const uint8_t> code, const Options& options = {});
 
 }  // namespace platform::shader
