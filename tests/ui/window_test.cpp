@@ -5,6 +5,7 @@
 #include <functional>
 #include <map>
 
+#include "recording_presenter.h"
 #include "scripted_desktop.h"
 #include "zub/ui/windowed_app.h"
 
@@ -55,29 +56,6 @@ class Listener : public WindowListener, public WindowInputListener {
   const std::string name_;
 };
 
-class FakePresenter : public Presenter {
- public:
-  explicit FakePresenter(Log& log) : log_(log) {}
-
-  uint32_t SupportedSurfaceKinds() const override { return Surface::kWindowHandleBit; }
-  void AttachWindowSurfaceFromUIThread(Window* window, Surface* surface) override {
-    log_.push_back(!window ? "detached" : surface ? "surface" : "no surface");
-  }
-  void HandleMonitorChangeFromUIThread(bool gone) override {
-    log_.push_back(gone ? "monitors changed" : "moved");
-  }
-  void HandleSurfaceResizeFromUIThread() override { log_.push_back("surface resized"); }
-  void PaintOnUIThread(bool) override {
-    log_.push_back("paint");
-    if (during_paint) during_paint();
-  }
-
-  std::function<void()> during_paint;
-
- private:
-  Log& log_;
-};
-
 // The window is made as the program makes it, in a program of its own.
 class UiWindow : public testing::Test {
  protected:
@@ -123,7 +101,7 @@ class UiWindow : public testing::Test {
 
 TEST_F(UiWindow, TellsItsStateWhenItOpensAndItsEndWhenItCloses) {
   Run([&] {
-    FakePresenter presenter(log);
+    RecordingPresenter presenter([&](std::string what) { log.push_back(what); });
     window->AttachListener(&listener);
     window->AttachListener(&listener);
     window->AttachPresenter(&presenter);
@@ -157,7 +135,7 @@ TEST_F(UiWindow, TellsItsStateWhenItOpensAndItsEndWhenItCloses) {
 
 TEST_F(UiWindow, PaintsBlackWithoutAPresenterAndNeverWithinAPaint) {
   Run([&] {
-    FakePresenter presenter(log);
+    RecordingPresenter presenter([&](std::string what) { log.push_back(what); });
     presenter.during_paint = [&] { host().Send(Kind::kPaint); };
     window->Open();
     host().Send(Kind::kPaint);

@@ -66,7 +66,7 @@ class Runtime {
   Runtime(const Runtime&) = delete;
   Runtime& operator=(const Runtime&) = delete;
 
-  // Null before the runtime is constructed and after its shutdown.
+  // Null before the set-up and after the shutdown.
   static Runtime* instance() { return instance_; }
 
   // Set by the application before the set-up, and emptied before the host's side goes.
@@ -94,9 +94,12 @@ class Runtime {
   const std::filesystem::path& cache_root() const { return cache_root_; }
 
  private:
-  X_STATUS SetupSystems(RuntimeConfig config);
+  bool SetupSystems(RuntimeConfig config);
+  template <class System, class Start>
+  void StartOptional(std::unique_ptr<System>& system, const char* name, Start start);
   bool MountFolders();
-  bool RegisterFunctions(const PPCImageInfo& image_info);
+  bool SetupGraphics(const RuntimeConfig& config);
+  bool RegisterFunctions();
 
   static inline Runtime* instance_ = nullptr;
 
@@ -105,6 +108,7 @@ class Runtime {
   const std::filesystem::path update_data_root_;
   const std::filesystem::path cache_root_;
   HostInterface host_;
+  PPCImageInfo image_info_{};
   std::unique_ptr<memory::Memory> memory_;
   std::unique_ptr<runtime::ExportTableSet> export_tables_;
   std::unique_ptr<runtime::FunctionDispatcher> function_dispatcher_;

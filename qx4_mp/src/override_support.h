@@ -1,0 +1,59 @@
+// What overrides of guest functions share: calls aside, and messages that come once.
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <initializer_list>
+#include <mutex>
+#include <unordered_set>
+
+#include "zub/guest/override.h"
+
+namespace qx4 {
+
+// Runs another guest function without touching the caller's registers: on a copy of them, with the
+// arguments from r3 on. False when the thread was ended in it: the override returns at once.
+inline bool CallAside(RecompiledFunction function, const PPCContext& ctx, uint8_t* base,
+                      std::initializer_list<uint32_t> arguments, uint32_t* result = nullptr) {
+  PPCContext scratch = ctx;
+  PPCRegister* const registers[] = {&scratch.r3, &scratch.r4, &scratch.r5, &scratch.r6,
+                                    &scratch.r7, &scratch.r8, &scratch.r9, &scratch.r10};
+  size_t next = 0;
+  for (const uint32_t argument : arguments) registers[next++]->u64 = argument;
+  if (!zub::guest::CallGuest(function, scratch, base)) return false;
+  if (result) *result = scratch.r3.u32;
+  return true;
+}
+
+// For a message that a guest function would repeat every frame:
+//   static qx4::Once once;
+//   if (once.Take()) ZUB_INFO(...);
+class Once {
+ public:
+  bool Take() { return !taken_.load(std::memory_order_relaxed) && !taken_.exchange(true); }
+
+ private:
+  std::atomic<bool> taken_{false};
+};
+
+// The same for each of the first `limit` keys.
+class OncePerKey {
+ public:
+  explicit OncePerKey(size_t limit) : limit_(limit) {}
+
+  bool Take(uint64_t key) {
+    std::lock_guard lock(mutex_);
+    return keys_.size() < limit_ && keys_.insert(key).second;
+  }
+  void Reset() {
+    std::lock_guard lock(mutex_);
+    keys_.clear();
+  }
+
+ private:
+  const size_t limit_;
+  std::mutex mutex_;
+  std::unordered_set<uint64_t> keys_;
+};
+
+}  // namespace qx4

@@ -1,0 +1,74 @@
+#include "qx4_mp_app.h"
+
+#include "platform/modules.h"
+#include "qx4_mp_init.h"
+#include "zub/core/flags.h"
+#include "zub/core/log.h"
+
+namespace {
+
+// One timer for the process, however many applications there are.
+HMODULE timer_library = nullptr;
+bool timer_is_held = false;
+
+// timeBeginPeriod or timeEndPeriod, for one millisecond.
+bool CallTimerFunction(const char* name) {
+  using TimerFunction = UINT (*)(UINT period_ms);
+  const auto function = reinterpret_cast<TimerFunction>(GetProcAddress(timer_library, name));
+  return function && function(1) == 0;
+}
+
+std::unique_ptr<zub::ui::WindowedApp> CreateQx4MpApp(zub::ui::WindowedAppContext& app_context) {
+  return std::make_unique<Qx4MpApp>(app_context);
+}
+
+}  // namespace
+
+zub::ui::AppCreator GetTitleAppCreator() { return CreateQx4MpApp; }
+
+Qx4MpApp::Qx4MpApp(zub::ui::WindowedAppContext& app_context)
+    : ZubApp(&app_context, "qx4_mp", image_info, "") {}
+
+void Qx4MpApp::OnPreSetup(zub::RuntimeConfig& config) {
+  if (!zub::cvar::GetFlagBool("qx4_d3d9")) return;
+  config.native_rendering = true;
+  ZUB_INFO(Core, "QX4 MP: qx4_d3d9 set -- host presenter suppressed, D3D9 owns the window");
+}
+
+void Qx4MpApp::GetEntryModulePath(std::string& path) { path = kImagePath; }
+
+void Qx4MpApp::OnPostInitLogging() {
+  MirrorGammaRenderTargetFlag();
+  ConfigureQx4VideoMode();
+  ConfigureQx4Performance();
+  ConfigureQx4Input();
+}
+
+bool Qx4MpApp::SetupPresentation() {
+  if (!ZubApp::SetupPresentation()) return false;
+  window()->ChangeTitle("Dravenholt");
+  return true;
+}
+
+void Qx4MpApp::OnPreDestroy() { ReleaseHighResolutionTimer(); }
+
+void Qx4MpApp::RequestHighResolutionTimer() {
+  if (timer_is_held) return;
+  if (!timer_library) timer_library = LoadLibraryW(u"winmm.dll");
+  if (!timer_library) {
+    ZUB_WARN(Core, "QX4: failed to load winmm.dll for high resolution timer");
+    return;
+  }
+  timer_is_held = CallTimerFunction("timeBeginPeriod");
+  if (timer_is_held) {
+    ZUB_INFO(Core, "QX4: requested 1 ms Windows timer resolution");
+  } else {
+    ZUB_WARN(Core, "QX4: failed to request 1 ms Windows timer resolution");
+  }
+}
+
+void Qx4MpApp::ReleaseHighResolutionTimer() {
+  if (!timer_is_held) return;
+  CallTimerFunction("timeEndPeriod");
+  timer_is_held = false;
+}

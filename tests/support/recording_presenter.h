@@ -1,0 +1,33 @@
+// A presenter that writes down what the window tells it.
+#pragma once
+
+#include <functional>
+#include <string>
+
+#include "zub/ui/presenter.h"
+#include "zub/ui/surface.h"
+
+class RecordingPresenter final : public zub::ui::Presenter {
+ public:
+  explicit RecordingPresenter(std::function<void(std::string)> record)
+      : record_(std::move(record)) {}
+
+  uint32_t SupportedSurfaceKinds() const override { return zub::ui::Surface::kWindowHandleBit; }
+  void AttachWindowSurfaceFromUIThread(zub::ui::Window* window,
+                                       zub::ui::Surface* surface) override {
+    record_(!window ? "detached" : surface ? "surface" : "no surface");
+  }
+  void HandleMonitorChangeFromUIThread(bool monitor_may_be_gone) override {
+    record_(monitor_may_be_gone ? "monitors changed" : "moved");
+  }
+  void HandleSurfaceResizeFromUIThread() override { record_("surface resized"); }
+  void PaintOnUIThread(bool) override {
+    record_("paint");
+    if (during_paint) during_paint();
+  }
+
+  std::function<void()> during_paint;
+
+ private:
+  const std::function<void(std::string)> record_;
+};

@@ -1,0 +1,1 @@
+zub_test(title ROOMS ${ZUB_ALL_ROOMS} qx4_mp_title sample)

@@ -1,0 +1,84 @@
+#include <gtest/gtest.h>
+
+#include <map>
+
+#include "qx4_mp_app.h"
+#include "workaround_flags.h"
+
+namespace {
+
+class NoLoop final : public zub::ui::WindowedAppContext {
+  void WakeUILoop() override {}
+  void QuitPlatformLoop() override {}
+};
+
+class Title final : public Qx4MpApp {
+ public:
+  using Qx4MpApp::OnPostInitLogging;
+  using Qx4MpApp::Qx4MpApp;
+};
+
+// Flags of systems that this program may not have.
+void MakeSure(const char* name) {
+  static std::map<std::string, std::string> values;
+  if (zub::cvar::FindFlag(name)) return;
+  std::string& value = values.try_emplace(name, "1").first->second;
+  zub::cvar::RegisterFlag({.name = name,
+                           .type = zub::cvar::FlagType::kString,
+                           .parse =
+                               [&value](std::string_view text) {
+                                 value = text;
+                                 return true;
+                               },
+                           .format = [&value] { return value; },
+                           .default_value = "1"});
+}
+
+TEST(TitlePresets, DrawTheAskedResolution) {
+  using Flags = std::map<std::string, std::string>;
+  const auto resolution = [](const char* width, const char* height) {
+    return Flags{{"qx4_internal_resolution_width", width},
+                 {"qx4_internal_resolution_height", height}};
+  };
+  struct {
+    Flags user;
+    Flags result;
+  } cases[] = {
+      {{},
+       {{"video_mode_width", "1920"},
+        {"video_mode_height", "1080"},
+        {"draw_resolution_scale_x", "1"},
+        {"qx4_force_screen_filter_quads_off", "true"},
+        {"qx4_force_glow_off", "true"}}},
+      {resolution("2560", "1440"),
+       {{"video_mode_width", "2560"},
+        {"draw_resolution_scale_x", "2"},
+        {"draw_resolution_scale_y", "2"},
+        {"qx4_force_glow_off", "false"}}},
+      {resolution("3840", "1440"),
+       {{"draw_resolution_scale_x", "3"}, {"draw_resolution_scale_y", "2"}}},
+      {resolution("2560", "1080"),
+       {{"draw_resolution_scale_x", "1"}, {"qx4_force_glow_off", "true"}}},
+      {resolution("1280", "720"), {{"video_mode_width", "1280"}, {"qx4_force_glow_off", "false"}}},
+      {{{"window_width", "800"}}, {{"video_mode_width", "1280"}, {"video_mode_height", "1080"}}},
+      {{{"resolution", "4k"}}, {{"video_mode_width", "1280"}, {"video_mode_height", "720"}}},
+      {{{"qx4_internal_resolution_patch", "false"}},
+       {{"video_mode_width", "1280"}, {"qx4_force_glow_off", "false"}}},
+  };
+  MakeSure("draw_resolution_scale_x");
+  MakeSure("draw_resolution_scale_y");
+  NoLoop context;
+  Title title(context);
+  for (const auto& test : cases) {
+    zub::cvar::ResetAllFlags();
+    for (const auto& [name, value] : test.user) {
+      ASSERT_TRUE(zub::cvar::SetFlagByName(name, value)) << name;
+    }
+    title.OnPostInitLogging();
+    for (const auto& [name, value] : test.result) {
+      EXPECT_EQ(zub::cvar::GetFlagValue(name), value) << name;
+    }
+  }
+}
+
+}  // namespace
