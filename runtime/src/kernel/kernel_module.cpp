@@ -5,14 +5,13 @@
 #include "zub/core/text.h"
 #include "zub/kernel/export_registry.h"
 #include "zub/system/function_dispatcher.h"
-#include "zub/system/runtime.h"
+#include "zub/system/kernel_state.h"
 
 namespace zub::system {
 
-KernelModule::KernelModule(Runtime* runtime, KernelState* kernel_state, std::string_view path,
+KernelModule::KernelModule(KernelState* kernel_state, std::string_view path,
                            std::span<const runtime::ExportRecord> exports)
     : XModule(kernel_state, ModuleType::kKernel),
-      runtime_(runtime),
       path_(path),
       name_(utf8::BaseNameFromPath(path, U'\\')),
       exports_(exports) {}
@@ -20,7 +19,8 @@ KernelModule::KernelModule(Runtime* runtime, KernelState* kernel_state, std::str
 KernelModule::~KernelModule() = default;
 
 uint32_t KernelModule::GetProcAddressByOrdinal(uint16_t ordinal, uint32_t caller_address) {
-  const runtime::ExportRecord* record = runtime_->export_tables()->FindByOrdinal(name_, ordinal);
+  const runtime::ExportRecord* record =
+      OwnerKernelState()->services().export_tables->FindByOrdinal(name_, ordinal);
   if (!record) {
     ZUB_DEBUG(Sys, "GetProcAddressByOrdinal: ordinal {:04X} not found in {}", ordinal, name_);
     return 0;
@@ -45,7 +45,7 @@ uint32_t KernelModule::AddressOfExport(const runtime::ExportRecord& record,
     return address;
   }
 
-  runtime::FunctionDispatcher* dispatcher = runtime_->function_dispatcher();
+  runtime::FunctionDispatcher* dispatcher = OwnerKernelState()->function_dispatcher();
   const GlobalLock lock = AcquireGlobalMutex();
   const std::pair key(std::string_view(record.name), dispatcher->ModuleCodeBaseFor(caller_address));
   if (const auto cached = thunks_.find(key); cached != thunks_.end()) {

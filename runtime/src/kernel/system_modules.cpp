@@ -9,11 +9,10 @@ namespace zub {
 
 using system::MakeObject;
 
-void InstallSystemModules(Runtime* runtime, system::KernelState* kernel_state) {
-  kernel_state->AddKernelModule(
-      MakeObject<kernel::xboxkrnl::XboxkrnlModule>(runtime, kernel_state));
-  kernel_state->AddKernelModule(MakeObject<kernel::xam::XamModule>(runtime, kernel_state));
-  kernel_state->AddKernelModule(MakeObject<kernel::xbdm::XbdmModule>(runtime, kernel_state));
+void InstallSystemModules(Runtime*, system::KernelState* kernel_state) {
+  kernel_state->AddKernelModule(MakeObject<kernel::xboxkrnl::XboxkrnlModule>(kernel_state));
+  kernel_state->AddKernelModule(MakeObject<kernel::xam::XamModule>(kernel_state));
+  kernel_state->AddKernelModule(MakeObject<kernel::xbdm::XbdmModule>(kernel_state));
 }
 
 }  // namespace zub

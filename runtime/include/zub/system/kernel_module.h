@@ -17,7 +17,7 @@ namespace zub::system {
 class KernelModule : public XModule {
  public:
   // `path` is the guest's, such as "yv:\xam.xex". The exports outlive the module.
-  KernelModule(Runtime* runtime, KernelState* kernel_state, std::string_view path,
+  KernelModule(KernelState* kernel_state, std::string_view path,
                std::span<const runtime::ExportRecord> exports);
 
   const std::string& ModulePath() const override { return path_; }
@@ -31,12 +31,9 @@ class KernelModule : public XModule {
  protected:
   ~KernelModule() override;
 
-  Runtime* runtime() const { return runtime_; }
-
  private:
   uint32_t AddressOfExport(const runtime::ExportRecord& record, uint32_t caller_address);
 
-  Runtime* const runtime_;
   const std::string path_;
   const std::string name_;
   const std::span<const runtime::ExportRecord> exports_;

@@ -6,8 +6,7 @@
 #include <vector>
 
 #include "exports/export_tables.h"
-#include "zub/system/kernel_module.h"
-#include "zub/system/runtime.h"
+#include "zub/system/kernel_state.h"
 
 namespace zub::kernel::xam {
 
@@ -21,9 +20,9 @@ struct LaunchState {
 
 class XamModule : public system::KernelModule {
  public:
-  XamModule(Runtime* runtime, system::KernelState* kernel_state)
-      : KernelModule(runtime, kernel_state, "yv:\\xam.xex",
-                     BuildXamExportTable(runtime->export_tables())) {}
+  explicit XamModule(system::KernelState* kernel_state)
+      : KernelModule(kernel_state, "yv:\\xam.xex",
+                     BuildXamExportTable(kernel_state->services().export_tables)) {}
 
   LaunchState launch;
 };

@@ -42,7 +42,7 @@ void KeAcquireSpinLockAtRaisedIrql_entry(PPCContext& context, MappedPtr<be_u32> 
 ZUB_EXPORT(KeAcquireSpinLockAtRaisedIrql);
 
 bool KeTryToAcquireSpinLockAtRaisedIrql_entry(PPCContext& context, MappedPtr<be_u32> lock) {
-  return AtomicCompareExchange32(0, ByteSwap(context.r13.u32), &lock->raw);
+  return TryAcquireGuestSpinLock(context, lock.get());
 }
 ZUB_EXPORT(KeTryToAcquireSpinLockAtRaisedIrql);
 
@@ -93,15 +93,11 @@ bool KeRemoveQueueApc_entry(PPCContext& context, MappedPtr<KAPC> apc) {
   if (!apc || !apc->thread) return false;
   memory::Memory* memory = KernelState::Shared()->memory();
   KTHREAD* thread = memory->TranslateVirtual<KTHREAD>(apc->thread);
-  const uint8_t previous_irql = AcquireGuestSpinLock(context, &thread->apc_lock, true);
-  const bool was_inserted = apc->inserted != 0;
-  if (was_inserted) {
-    apc->inserted = 0;
-    memory->TranslateVirtual<GuestListEntry>(apc->link.previous)->next = apc->link.next;
-    memory->TranslateVirtual<GuestListEntry>(apc->link.next)->previous = apc->link.previous;
-  }
-  ReleaseGuestSpinLock(context, &thread->apc_lock, previous_irql, true);
-  return was_inserted;
+  const GuestSpinLockGuard lock(context, &thread->apc_lock);
+  if (!apc->inserted) return false;
+  apc->inserted = 0;
+  system::UnlinkListEntry(*memory, apc.member(&KAPC::link).guest_address());
+  return true;
 }
 ZUB_EXPORT(KeRemoveQueueApc);
 

@@ -26,22 +26,6 @@ constexpr int32_t kFree = -1;
 constexpr int32_t kNoReaderLimit = 0x7FFFFFFF;
 constexpr uint32_t kWaitReasonLock = 7;
 
-// Guards the counters of a read-write lock. Nobody waits while holding it.
-class CounterLock {
- public:
-  CounterLock(PPCContext& context, ERWLOCK* lock)
-      : context_(context),
-        spin_lock_(&lock->spin_lock),
-        previous_irql_(AcquireGuestSpinLock(context, spin_lock_, true)) {}
-  ~CounterLock() { ReleaseGuestSpinLock(context_, spin_lock_, previous_irql_, true); }
-  CounterLock(const CounterLock&) = delete;
-
- private:
-  PPCContext& context_;
-  be_u32* const spin_lock_;
-  const uint8_t previous_irql_;
-};
-
 void WaitForHandOver(DISPATCHER_HEADER* header) {
   if (const auto object = XObject::FromGuestObject(KernelState::Shared(), header)) {
     object->WaitForSignal(kWaitReasonLock, kKernelMode, false, nullptr);
@@ -84,7 +68,7 @@ ZUB_EXPORT(ExInitializeReadWriteLock);
 void ExAcquireReadWriteLockExclusive_entry(PPCContext& context, MappedPtr<ERWLOCK> lock) {
   if (!lock) return;
   {
-    const CounterLock counters(context, lock.get());
+    const GuestSpinLockGuard counters(context, &lock->spin_lock);
     const bool was_free = lock->lock_count == kFree;
     lock->lock_count += 1;
     if (was_free) return;
@@ -96,7 +80,7 @@ ZUB_EXPORT(ExAcquireReadWriteLockExclusive);
 
 bool ExTryToAcquireReadWriteLockExclusive_entry(PPCContext& context, MappedPtr<ERWLOCK> lock) {
   if (!lock) return false;
-  const CounterLock counters(context, lock.get());
+  const GuestSpinLockGuard counters(context, &lock->spin_lock);
   if (lock->lock_count >= 0) return false;
   lock->lock_count = 0;
   return true;
@@ -106,7 +90,7 @@ ZUB_EXPORT(ExTryToAcquireReadWriteLockExclusive);
 void ExAcquireReadWriteLockShared_entry(PPCContext& context, MappedPtr<ERWLOCK> lock) {
   if (!lock) return;
   {
-    const CounterLock counters(context, lock.get());
+    const GuestSpinLockGuard counters(context, &lock->spin_lock);
     const bool joins = IsOpenToReaders(*lock);
     lock->lock_count += 1;
     if (joins) {
@@ -121,7 +105,7 @@ ZUB_EXPORT(ExAcquireReadWriteLockShared);
 
 bool ExTryToAcquireReadWriteLockShared_entry(PPCContext& context, MappedPtr<ERWLOCK> lock) {
   if (!lock) return false;
-  const CounterLock counters(context, lock.get());
+  const GuestSpinLockGuard counters(context, &lock->spin_lock);
   if (!IsOpenToReaders(*lock)) return false;
   lock->lock_count += 1;
   lock->readers_in += 1;
@@ -133,7 +117,7 @@ void ExReleaseReadWriteLock_entry(PPCContext& context, MappedPtr<ERWLOCK> lock) 
   if (!lock) return;
   uint32_t readers_to_admit = 0;
   {
-    const CounterLock counters(context, lock.get());
+    const GuestSpinLockGuard counters(context, &lock->spin_lock);
     const int32_t count = lock->lock_count;
     lock->lock_count = count - 1;
     if (count <= 0) {

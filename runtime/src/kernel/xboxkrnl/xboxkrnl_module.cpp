@@ -8,7 +8,6 @@
 #include "zub/core/text.h"
 #include "zub/system/kernel_state.h"
 #include "zub/system/memory.h"
-#include "zub/system/runtime.h"
 
 ZUB_FLAG_STRING(cl, "", "Kernel", "Specify additional command-line provided to guest");
 
@@ -45,11 +44,11 @@ constexpr uint32_t kCommandLineSize = 1024;
 
 }  // namespace
 
-XboxkrnlModule::XboxkrnlModule(Runtime* runtime, system::KernelState* kernel_state)
-    : KernelModule(runtime, kernel_state, "yv:\\xboxkrnl.exe",
-                   BuildXboxkrnlExportTable(runtime->export_tables())) {
-  runtime::ExportTableSet* tables = runtime->export_tables();
-  memory::Memory* memory = runtime->memory();
+XboxkrnlModule::XboxkrnlModule(system::KernelState* kernel_state)
+    : KernelModule(kernel_state, "yv:\\xboxkrnl.exe",
+                   BuildXboxkrnlExportTable(kernel_state->services().export_tables)) {
+  runtime::ExportTableSet* tables = kernel_state->services().export_tables;
+  memory::Memory* memory = kernel_state->memory();
 
   for (const auto& variable : kBlockVariables) {
     tables->MapVariable(kLibrary, variable.ordinal,

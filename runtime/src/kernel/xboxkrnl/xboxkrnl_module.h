@@ -7,7 +7,7 @@ namespace zub::kernel::xboxkrnl {
 
 class XboxkrnlModule : public system::KernelModule {
  public:
-  XboxkrnlModule(Runtime* runtime, system::KernelState* kernel_state);
+  explicit XboxkrnlModule(system::KernelState* kernel_state);
 };
 
 // Makes the four variables of the video exports. The kernel's table is in the set already.
