@@ -57,7 +57,15 @@ XFile::XFile()
       completion_event_(thread::Event::CreateAutoResetEvent(false)),
       pattern_(std::make_unique<filesystem::WildcardPattern>()) {}
 
-XFile::~XFile() { completion_event_->Set(); }
+XFile::~XFile() {
+  completion_event_->Set();
+  if (!delete_on_close_) return;
+  const std::shared_ptr<filesystem::Entry> entry = file_->entry()->shared_from_this();
+  file_.reset();
+  if (const X_STATUS status = entry->Delete(); XFailed(status)) {
+    ZUB_WARN(Sys, "Could not delete '{}': {:08X}", entry->absolute_path(), status);
+  }
+}
 
 uint64_t XFile::Position() {
   const std::lock_guard lock(file_mutex_);

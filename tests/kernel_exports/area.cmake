@@ -1,0 +1,1 @@
+zub_test(kernel_exports ROOMS ${ZUB_RUNTIME_ROOMS})

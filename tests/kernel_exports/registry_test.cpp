@@ -1,0 +1,117 @@
+#include <gtest/gtest.h>
+
+#include <cstring>
+#include <set>
+#include <string>
+#include <string_view>
+
+#include "krnl_log.h"
+#include "zub/kernel/export_registry.h"
+
+namespace {
+
+using zub::kernel::ExportRegistryEntry;
+using zub::kernel::GetExportRegistry;
+
+constexpr uint64_t kUntouched = 0x5A5A5A5A5A5A5A5A;
+
+// The registers before and after a call whose arguments point nowhere.
+struct Call {
+  explicit Call(std::string_view name) {
+    std::memset(static_cast<void*>(&before), 0x5A, sizeof(before));
+    after = before;
+    const RecompiledFunction handler = GetExportRegistry().Find(name);
+    EXPECT_TRUE(handler) << name;
+    if (handler) handler(after, nullptr);
+  }
+  bool LeftAllButR3() const {
+    PPCContext expected = before;
+    expected.r3 = after.r3;
+    return !std::memcmp(&expected, &after, sizeof(PPCContext));
+  }
+
+  PPCContext before;
+  PPCContext after;
+};
+
+TEST(ExportRegistry, HasEveryExportOnceWithAHandlerOfItsOwn) {
+  std::set<std::string_view> names;
+  std::set<RecompiledFunction> handlers;
+  for (const ExportRegistryEntry& entry : GetExportRegistry().entries()) {
+    EXPECT_TRUE(std::string_view(entry.name).starts_with("__imp__")) << entry.name;
+    names.insert(entry.name);
+    handlers.insert(entry.handler);
+  }
+  EXPECT_EQ(GetExportRegistry().entries().size(), 1458u);
+  EXPECT_EQ(names.size(), 1458u);
+  EXPECT_EQ(handlers.size(), 1458u);
+}
+
+TEST(ExportRegistry, FindsHandlersByTheirWholeName) {
+  const auto& registry = GetExportRegistry();
+  EXPECT_TRUE(registry.Find("__imp__NtCreateFile"));
+  EXPECT_FALSE(registry.Find("__imp__ntcreatefile"));
+  EXPECT_FALSE(registry.Find("NtCreateFile"));
+  EXPECT_FALSE(registry.Find("__imp__DbgPrint"));
+  EXPECT_NE(registry.Find("__imp__KiApcNormalRoutineNop"),
+            registry.Find("__imp__KiApcNormalRoutineNop_"));
+}
+
+TEST(ExportRegistry, AnswersConstants) {
+  const struct {
+    const char* name;
+    uint64_t result;
+  } kCases[] = {
+      {"__imp__KeLockL2", 0},
+      {"__imp__FscGetCacheElementCount", 0},
+      {"__imp__VdInitializeEngines", 1},
+      {"__imp__VdGetGraphicsAsicID", 0x11},
+      {"__imp__XGetLanguage", 1},
+      {"__imp__XGetGameRegion", 0xFFFF},
+      {"__imp__XamQueryLiveHiveW", 0xC00000EF},
+      {"__imp__XamShowPartyUI", 1627},
+      {"__imp__XamContentOpenFile", 2},
+      {"__imp__XamCreateEnumeratorHandle", 87},
+      {"__imp__NetDll_XNetGetEthernetLinkStatus", 0xB},
+      {"__imp__DmSetXboxName", 0x02DA0000},
+      {"__imp__KeUnlockL2", kUntouched},
+      {"__imp__XNotifyPositionUI", kUntouched},
+  };
+  for (const auto& expected : kCases) {
+    const Call call(expected.name);
+    EXPECT_EQ(call.after.r3.u64, expected.result) << expected.name;
+    EXPECT_TRUE(call.LeftAllButR3()) << expected.name;
+  }
+}
+
+TEST(ExportRegistry, StubsOnlyLog) {
+  KrnlLog log;
+  const Call call("__imp__HalGetCurrentAVPack");
+  EXPECT_EQ(call.after.r3.u64, kUntouched);
+  EXPECT_TRUE(call.LeftAllButR3());
+  EXPECT_EQ(log.Take(), "warning __imp__HalGetCurrentAVPack STUB\n");
+
+  EXPECT_EQ(Call("__imp__DmRegisterCommandProcessorEx").after.r3.u64, 0u);
+  EXPECT_EQ(log.Take(), "warning __imp__DmRegisterCommandProcessorEx STUB - returning 0x0\n");
+
+  zub::SetCategoryLevel(zub::KrnlLogCategory(), spdlog::level::err);
+  EXPECT_EQ(Call("__imp__DmRegisterCommandProcessorEx").after.r3.u64, 0u);
+  EXPECT_EQ(Call("__imp__XeCryptMd5").after.r3.u64, kUntouched);
+  EXPECT_EQ(log.Take(), "");
+}
+
+// What is listed as implemented and has no implementation yet is counted, and answers as a stub.
+TEST(ExportRegistry, CountsWhatIsPending) {
+  const auto& names = GetExportRegistry().pending();
+  const std::set<std::string> pending(names.begin(), names.end());
+  EXPECT_FALSE(pending.contains("__imp__NtClose"));
+  EXPECT_FALSE(pending.contains("__imp__XeCryptMd5"));
+  KrnlLog log;
+  for (const std::string& name : pending) {
+    EXPECT_EQ(Call(name).after.r3.u64, kUntouched);
+    EXPECT_EQ(log.Take(), "warning " + name + " STUB\n");
+  }
+  RecordProperty("pending_exports", static_cast<int>(pending.size()));
+}
+
+}  // namespace

@@ -1,0 +1,150 @@
+// A kernel without a title. Test bodies run on its guest threads and call its exports as guest code
+// does, by name and with guest addresses.
+#pragma once
+
+#include <gtest/gtest.h>
+
+#include <cstdint>
+#include <functional>
+#include <string>
+#include <string_view>
+#include <utility>
+#include <vector>
+
+#include "platform/guest_code.h"
+#include "zub/core/clock.h"
+#include "zub/filesystem/virtual_file_system.h"
+#include "zub/kernel/export_registry.h"
+#include "zub/kernel/mapped_ptr.h"
+#include "zub/kernel/system_modules.h"
+#include "zub/system/export_tables.h"
+#include "zub/system/function_dispatcher.h"
+#include "zub/system/kernel_state.h"
+#include "zub/system/memory.h"
+#include "zub/system/thread.h"
+
+namespace zub::test {
+
+class GuestKernel {
+ public:
+  static constexpr uint32_t kImageBase = 0x82000000;
+  static constexpr uint32_t kImageSize = 0x20000;
+  static constexpr uint32_t kCodeBase = 0x82010000;
+  static constexpr uint32_t kCodeSize = 0x10000;
+  // Runs the body that r3 counts.
+  static constexpr uint32_t kRunBody = kCodeBase;
+
+  GuestKernel() {
+    GuestClock::SetGuestTicksPerSecond(50'000'000);
+    GuestClock::SetFileTimeBase(thread::QuerySystemFileTime());
+    EXPECT_TRUE(memory.Initialize());
+    EXPECT_TRUE(
+        dispatcher.InitializeFunctionTable(kCodeBase, kCodeSize, kImageBase, kImageSize, true));
+    EXPECT_TRUE(dispatcher.SetFunction(kRunBody, RunBody));
+    kernel_state = std::make_unique<system::KernelState>(
+        system::KernelServices{.memory = &memory,
+                               .function_dispatcher = &dispatcher,
+                               .export_tables = &export_tables,
+                               .file_system = &file_system});
+    InstallSystemModules(nullptr, kernel_state.get());
+  }
+  ~GuestKernel() { kernel_state.reset(); }
+
+  // The context argument of a thread, or of a call, that runs `body` at kRunBody.
+  static uint32_t AddBody(std::function<void()> body) {
+    const GlobalLock lock = AcquireGlobalMutex();
+    bodies_.push_back(std::make_unique<std::function<void()>>(std::move(body)));
+    return static_cast<uint32_t>(bodies_.size() - 1);
+  }
+
+  system::object_ref<system::XThread> Start(std::function<void()> body) {
+    auto thread = system::MakeObject<system::XThread>(kernel_state.get(), 0x4000, 0, kRunBody,
+                                                      AddBody(std::move(body)), 0, true);
+    EXPECT_EQ(thread->Create(), X_STATUS_SUCCESS);
+    return thread;
+  }
+  static void Join(const system::object_ref<system::XThread>& thread) {
+    EXPECT_EQ(thread->WaitForSignal(0, 0, false, nullptr), X_STATUS_SUCCESS);
+  }
+  void Run(std::function<void()> body) { Join(Start(std::move(body))); }
+
+  // A zeroed record in guest memory, for as long as the kernel lives.
+  template <class T>
+  MappedPtr<T> New(uint32_t size = sizeof(T)) {
+    return At<T>(memory.AllocKernelMemory(size));
+  }
+  template <class T>
+  MappedPtr<T> At(uint32_t address) {
+    return MappedPtr<T>::At(memory.virtual_membase(), address);
+  }
+  MappedPtr<ANSI_STRING> NewString(std::string_view text) {
+    const auto string = New<ANSI_STRING>(static_cast<uint32_t>(sizeof(ANSI_STRING) + text.size()));
+    string->length = static_cast<uint16_t>(text.size());
+    string->maximum_length = string->length;
+    string->buffer = string.guest_address() + sizeof(ANSI_STRING);
+    text.copy(reinterpret_cast<char*>(string.get() + 1), text.size());
+    return string;
+  }
+  MappedPtr<OBJECT_ATTRIBUTES> NewAttributes(std::string_view name) {
+    const auto attributes = New<OBJECT_ATTRIBUTES>();
+    attributes->name = NewString(name).guest_address();
+    return attributes;
+  }
+
+  // Calls an export on the calling guest thread and answers r3. Arguments are numbers and
+  // MappedPtrs; those after the eighth go to the stack.
+  template <class... Arguments>
+  uint32_t Call(std::string_view name, Arguments... arguments) {
+    const RecompiledFunction handler =
+        kernel::GetExportRegistry().Find("__imp__" + std::string(name));
+    if (!handler) {
+      ADD_FAILURE() << name;
+      return 0;
+    }
+    PPCContext& context = *system::GuestThreadState::Current()->context();
+    const PPCContext saved = context;
+    const std::vector<uint32_t> words = {Word(arguments)...};
+    PPCRegister* const registers[] = {&context.r3, &context.r4, &context.r5, &context.r6,
+                                      &context.r7, &context.r8, &context.r9, &context.r10};
+    context.r1.u64 -= 0x100;
+    for (size_t i = 0; i < words.size(); ++i) {
+      if (i < std::size(registers)) {
+        registers[i]->u64 = words[i];
+      } else {
+        const auto slot = static_cast<uint32_t>(context.r1.u32 + 0x50 + 8 * (i - 8));
+        StoreBig<uint64_t>(memory.TranslateVirtual(slot), words[i]);
+      }
+    }
+    handler(context, memory.virtual_membase());
+    const uint32_t result = context.r3.u32;
+    context = saved;
+    return result;
+  }
+
+  memory::Memory memory;
+  runtime::ExportTableSet export_tables;
+  runtime::FunctionDispatcher dispatcher{&memory, &export_tables};
+  filesystem::VirtualFileSystem file_system;
+  std::unique_ptr<system::KernelState> kernel_state;
+
+ private:
+  static uint32_t Word(uint32_t value) { return value; }
+  template <class T>
+  static uint32_t Word(MappedPtr<T> pointer) {
+    return pointer.guest_address();
+  }
+
+  static void RunBody(PPCContext& context, uint8_t*) {
+    const platform::HostScope host;
+    std::function<void()>* body;
+    {
+      const GlobalLock lock = AcquireGlobalMutex();
+      body = bodies_[context.r3.u32].get();
+    }
+    (*body)();
+  }
+
+  static inline std::vector<std::unique_ptr<std::function<void()>>> bodies_;
+};
+
+}  // namespace zub::test
