@@ -134,6 +134,8 @@ TEST(TimerQueue, RunsItemsInOrderOfTime) {
   std::vector<int> order;
   std::atomic<int> runs{0};
   const int64_t start = SteadyNanoseconds();
+  std::atomic<bool> all_added{false};
+  ScheduleOneShotTimer([&](void*) { all_added.wait(false); }, nullptr, 0);
   const auto add = [&](int number, int64_t due_time) {
     ScheduleOneShotTimer(
         [&, number](void* data) {
@@ -148,6 +150,8 @@ TEST(TimerQueue, RunsItemsInOrderOfTime) {
   add(2, start + 20 * kMillisecond);
   add(4, start + 30 * kMillisecond);
   add(0, start - 5 * kMillisecond);
+  all_added = true;
+  all_added.notify_one();
   while (runs < 5) YieldThread();
   EXPECT_GE(SteadyNanoseconds(), start + 30 * kMillisecond);
   EXPECT_EQ(order, (std::vector<int>{0, 1, 2, 3, 4}));

@@ -7,6 +7,7 @@
 #include <time.h>
 
 #include <atomic>
+#include <cerrno>
 #include <cstdint>
 #include <deque>
 
@@ -70,6 +71,16 @@ class Thread final : public Waitable {
 
   // Waits until the thread has begun.
   DWORD id() const;
+
+  // Calls `action` with the id, which may be another thread's once this one has ended: then it
+  // answers false.
+  template <class Action>
+  bool IfRunning(Action&& action) const {
+    const pid_t thread = id();
+    WaitLock lock;
+    if (has_ended_) errno = ESRCH;
+    return !has_ended_ && action(thread);
+  }
 
   // Under the lock.
   bool HasCalls() const { return !calls_.empty(); }

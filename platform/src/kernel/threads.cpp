@@ -50,23 +50,25 @@ DWORD_PTR MaskOf(const cpu_set_t& processors) {
   return mask;
 }
 
-// 0, with the last error set, on failure.
-DWORD_PTR AffinityOf(pid_t thread) {
+bool GetAffinity(pid_t thread, DWORD_PTR* mask) {
   cpu_set_t processors;
-  if (sched_getaffinity(thread, sizeof(processors), &processors) == 0) return MaskOf(processors);
-  SetLastErrorFromErrno();
-  return 0;
+  if (sched_getaffinity(thread, sizeof(processors), &processors) != 0) return false;
+  *mask = MaskOf(processors);
+  return true;
 }
 
-BOOL SetAffinityOf(pid_t thread, DWORD_PTR mask) {
+bool SetAffinity(pid_t thread, DWORD_PTR mask) {
   cpu_set_t processors;
   CPU_ZERO(&processors);
   for (DWORD i = 0; i < kMaskBits; ++i) {
     if (mask >> i & 1) CPU_SET(i, &processors);
   }
-  if (sched_setaffinity(thread, sizeof(processors), &processors) == 0) return TRUE;
-  SetLastErrorFromErrno();
-  return FALSE;
+  return sched_setaffinity(thread, sizeof(processors), &processors) == 0;
+}
+
+BOOL Succeed(bool succeeded) {
+  if (!succeeded) SetLastErrorFromErrno();
+  return succeeded;
 }
 
 DWORD_PTR SystemMask() {
@@ -164,7 +166,9 @@ BOOL SetThreadPriority(HANDLE handle, int priority) {
     return FALSE;
   }
   thread->priority = priority;
-  if (MayRaisePriorities()) setpriority(PRIO_PROCESS, thread->id(), level->nice);
+  if (MayRaisePriorities()) {
+    thread->IfRunning([&](pid_t id) { return setpriority(PRIO_PROCESS, id, level->nice) == 0; });
+  }
   return TRUE;
 }
 
@@ -176,32 +180,33 @@ int GetThreadPriority(HANDLE handle) {
 DWORD_PTR SetThreadAffinityMask(HANDLE handle, DWORD_PTR mask) {
   const Thread* const thread = ThreadFromHandle(handle);
   if (!thread) return 0;
-  const DWORD_PTR previous = AffinityOf(thread->id());
-  return previous != 0 && SetAffinityOf(thread->id(), mask) ? previous : 0;
+  DWORD_PTR previous = 0;
+  const bool done = thread->IfRunning(
+      [&](pid_t id) { return GetAffinity(id, &previous) && SetAffinity(id, mask); });
+  return Succeed(done) ? previous : 0;
 }
 
 BOOL GetThreadGroupAffinity(HANDLE handle, GROUP_AFFINITY* affinity) {
   const Thread* const thread = ThreadFromHandle(handle);
   if (!thread) return FALSE;
-  *affinity = {AffinityOf(thread->id()), 0, {}};
-  return affinity->Mask != 0;
+  *affinity = {};
+  return Succeed(thread->IfRunning([&](pid_t id) { return GetAffinity(id, &affinity->Mask); }));
 }
 
 BOOL GetProcessAffinityMask(HANDLE, DWORD_PTR* process_mask, DWORD_PTR* system_mask) {
-  *process_mask = AffinityOf(getpid());
   *system_mask = SystemMask();
-  return *process_mask != 0;
+  return Succeed(GetAffinity(getpid(), process_mask));
 }
 
 // The host keeps a mask for each thread; new threads inherit it.
 BOOL SetProcessAffinityMask(HANDLE, DWORD_PTR mask) {
-  BOOL done = SetAffinityOf(getpid(), mask);
+  if (!Succeed(SetAffinity(getpid(), mask))) return FALSE;
   std::error_code error;
   for (const auto& thread : std::filesystem::directory_iterator("/proc/self/task", error)) {
     // One that has ended meanwhile is no failure.
-    SetAffinityOf(std::stoi(thread.path().filename()), mask);
+    SetAffinity(std::stoi(thread.path().filename()), mask);
   }
-  return done;
+  return TRUE;
 }
 
 BOOL SwitchToThread() { return sched_yield() == 0; }

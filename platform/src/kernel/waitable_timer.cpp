@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <set>
+#include <thread>
 #include <utility>
 
 #include "file_time.h"
@@ -67,9 +68,7 @@ class TimerService {
 
  private:
   TimerService() {
-    pthread_t thread;
-    const auto run = [](void* service) -> void* { static_cast<TimerService*>(service)->Run(); };
-    if (pthread_create(&thread, nullptr, run, this) == 0) pthread_detach(thread);
+    std::thread([this] { Run(); }).detach();
   }
 
   [[noreturn]] void Run() {
