@@ -45,6 +45,8 @@ void WriteImageData(uint8_t* image) {
   };
   write_file(kGreetingFile, "game:\\data\\greeting.txt");
   write_file(kProgressFile, "save:\\progress.dat");
+  write_file(kFramesFile, "game:\\data\\frames.dat");
+  Write(at(kFrameTime), int64_t{-160'000});
 }
 
 }  // namespace sample

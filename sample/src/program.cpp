@@ -1,5 +1,5 @@
-// The sample's program: it prints, lets threads count together, reads a file of the game folder and
-// keeps a save file.
+// The sample's program: it prints, lets threads count together, reads a file of the game folder,
+// keeps a save file, and plays for as many frames as the game folder says.
 
 #include "functions.h"
 #include "sample/data.h"
@@ -60,8 +60,10 @@ ZUB_GUEST_FUNCTION(zub_Main) {
     __imp__DbgPrint(ctx, base);
   }
 
+  ctx.lr = 0x820C1088;
+  zub_Play(ctx, base);
   ctx.r3.s64 = Immediate(sample::kFinishedText);
-  ctx.lr = 0x820C1090;
+  ctx.lr = 0x820C1094;
   __imp__DbgPrint(ctx, base);
   ctx.r3.s64 = 0;
   ctx.r1.u64 += 0x70;
@@ -265,6 +267,35 @@ ZUB_GUEST_FUNCTION(zub_WriteFile) {
   }
   ctx.r1.u64 += 0x90;
   return zub_RestoreRegisters30(ctx, base);
+}
+
+// void Play(): lets the frames pass.
+ZUB_GUEST_FUNCTION(zub_Play) {
+  ctx.r12.u64 = ctx.lr;
+  ctx.lr = 0x820C1608;
+  zub_SaveRegisters31(ctx, base);
+  Store<uint32_t>(base, ctx.r1.u32 - 0x80, ctx.r1.u32);
+  ctx.r1.u32 -= 0x80;
+  ctx.r31.s64 = 0;
+  Store<uint32_t>(base, ctx.r1.u32 + 0x60, ctx.r31.u32);
+  ctx.r5.s64 = 4;
+  ctx.r4.s64 = ctx.r1.s64 + 0x60;
+  ctx.r3.s64 = Immediate(sample::kFramesFile);
+  ctx.lr = 0x820C1628;
+  zub_ReadFile(ctx, base);
+  ctx.r31.u64 = Load<uint32_t>(base, ctx.r1.u32 + 0x60);
+  for (;;) {
+    ctx.cr[0] = Compare(ctx, ctx.r31.s32, 0);
+    if (ctx.cr[0].eq) break;
+    ctx.r5.s64 = Immediate(sample::kFrameTime);
+    ctx.r4.s64 = 0;
+    ctx.r3.s64 = 1;
+    ctx.lr = 0x820C1648;
+    __imp__KeDelayExecutionThread(ctx, base);
+    ctx.r31.s64 -= 1;
+  }
+  ctx.r1.u64 += 0x80;
+  return zub_RestoreRegisters31(ctx, base);
 }
 
 }  // namespace zub::guest

@@ -26,6 +26,9 @@ inline constexpr uint32_t kFinishedText = 0x82010200;
 // Files: each an OBJECT_ATTRIBUTES, followed by its name.
 inline constexpr uint32_t kGreetingFile = 0x82010240;
 inline constexpr uint32_t kProgressFile = 0x82010280;
+inline constexpr uint32_t kFramesFile = 0x820102C0;  // holds a word: how many frames to play
+
+inline constexpr uint32_t kFrameTime = 0x82010300;  // in 100 ns, negative: from now on
 
 // The loader puts the address of the kernel's variable here.
 inline constexpr uint32_t kLoadedImageNameImport = 0x82020000;
