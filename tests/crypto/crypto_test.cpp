@@ -8,8 +8,8 @@
 
 namespace {
 
-using test::FromHex;
-using test::ToHex;
+using zub::test::FromHex;
+using zub::test::ToHex;
 
 template <class Hash>
 std::string HashInPieces(const std::string& message, size_t piece) {

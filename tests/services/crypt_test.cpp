@@ -18,11 +18,11 @@ extern "C" Handler __imp__XeCryptShaInit, __imp__XeCryptShaUpdate, __imp__XeCryp
 
 namespace {
 
-using test::FromHex;
-using test::ToHex;
+using zub::test::FromHex;
+using zub::test::ToHex;
 
 struct Crypt : testing::Test {
-  test::FlatGuest guest;
+  zub::test::FlatGuest guest;
   const uint32_t output = guest.Reserve(0x200);
 
   uint32_t PlaceHex(std::string_view hex) { return guest.Place(FromHex(hex)); }

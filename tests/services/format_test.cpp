@@ -17,7 +17,7 @@ extern "C" Handler __imp__sprintf, __imp__swprintf, __imp__vsprintf, __imp__vswp
 
 namespace {
 
-using test::FlatGuest;
+using zub::test::FlatGuest;
 using testing::ElementsAre;
 
 constexpr uint64_t kFailed = ~uint64_t(0);
@@ -127,7 +127,7 @@ TEST_F(FormatTest, OddFormatsAreNoErrors) {
 TEST_F(FormatTest, StoresTheCount) {
   const uint32_t place = guest.Reserve(8);
   Check({{"ab%ncd%hn%5n", {place, place + 4, 0}, "abcd"}});
-  EXPECT_EQ(test::ToHex(guest.Read(place, 8)), "000000020004cccc");
+  EXPECT_EQ(zub::test::ToHex(guest.Read(place, 8)), "000000020004cccc");
 }
 
 TEST_F(FormatTest, ArgumentsGoOnOnTheStack) {
@@ -177,15 +177,15 @@ TEST_F(FormatTest, WideText) {
   const uint32_t format = guest.Place(u"%s%S%c%C");
   const std::string expected = "007720ac006e00e9014100410000";
   EXPECT_EQ(guest.Call(__imp__swprintf, {buffer, format, wide, narrow, 0x141, 0x141}), 6u);
-  EXPECT_EQ(test::ToHex(guest.Read(buffer, 14)), expected);
+  EXPECT_EQ(zub::test::ToHex(guest.Read(buffer, 14)), expected);
   EXPECT_EQ(guest.Call(__imp__vswprintf, {buffer, format, slots}), 6u);
-  EXPECT_EQ(test::ToHex(guest.Read(buffer, 14)), expected);
+  EXPECT_EQ(zub::test::ToHex(guest.Read(buffer, 14)), expected);
   EXPECT_EQ(guest.Call(__imp___vscwprintf, {format, slots}), 6u);
 
   EXPECT_EQ(guest.Call(__imp___snwprintf, {buffer, 3, guest.Place(u"ab")}), 2u);
-  EXPECT_EQ(test::ToHex(guest.Read(buffer, 8)), "00610062000000e9");
+  EXPECT_EQ(zub::test::ToHex(guest.Read(buffer, 8)), "00610062000000e9");
   EXPECT_EQ(guest.Call(__imp___vsnwprintf, {buffer, 3, format, slots}), 6u);
-  EXPECT_EQ(test::ToHex(guest.Read(buffer, 8)), "007720ac006e00e9");
+  EXPECT_EQ(zub::test::ToHex(guest.Read(buffer, 8)), "007720ac006e00e9");
 }
 
 TEST_F(FormatTest, DebugOutputIsLoggedWithoutItsLineEnd) {

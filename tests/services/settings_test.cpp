@@ -47,7 +47,7 @@ TEST(VideoMode, IsARecordOfTheGuests) {
   GuestVideoMode mode;
   FillVideoMode(&mode);
   const auto* bytes = reinterpret_cast<const uint8_t*>(&mode);
-  EXPECT_EQ(test::ToHex(std::vector(bytes, bytes + sizeof(mode))),
+  EXPECT_EQ(zub::test::ToHex(std::vector(bytes, bytes + sizeof(mode))),
             "00000500000002d0000000000000000100000001427000000000000100000"
             "04a00000001000000000000000000000000");
   FLAGS(video_mode_refresh_rate) = 300;
@@ -74,7 +74,7 @@ TEST(Configuration, AnswersAFixedSetOfSettings) {
     uint16_t size = 0;
     EXPECT_EQ(yvExGetXConfigSetting(c.category, c.setting, buffer.data(), c.room, &size), c.status)
         << c.setting;
-    EXPECT_EQ(test::ToHex(buffer), c.bytes) << c.setting;
+    EXPECT_EQ(zub::test::ToHex(buffer), c.bytes) << c.setting;
     EXPECT_EQ(size, c.size) << c.setting;
   }
   uint16_t size = 0;

@@ -11,7 +11,7 @@
 #include "zub/core/endian.h"
 #include "zub/system/ppc_context.h"
 
-namespace test {
+namespace zub::test {
 
 class FlatGuest {
  public:
@@ -32,7 +32,7 @@ class FlatGuest {
     return Place(std::string(text).c_str(), text.size() + 1);
   }
   uint32_t Place(std::u16string_view text) {
-    std::vector<zub::be_u16> units(text.size() + 1);
+    std::vector<be_u16> units(text.size() + 1);
     std::copy(text.begin(), text.end(), units.begin());
     return Place(units);
   }
@@ -52,7 +52,7 @@ class FlatGuest {
       if (index < 8) {
         registers[index]->u64 = argument;
       } else {
-        zub::StoreBig<uint64_t>(At(kStack + 0x50 + 8 * (index - 8)), argument);
+        StoreBig<uint64_t>(At(kStack + 0x50 + 8 * (index - 8)), argument);
       }
       ++index;
     }
@@ -68,4 +68,4 @@ class FlatGuest {
   PPCContext context_ = {};
 };
 
-}  // namespace test
+}  // namespace zub::test

@@ -6,7 +6,7 @@
 #include <string_view>
 #include <vector>
 
-namespace test {
+namespace zub::test {
 
 inline std::vector<uint8_t> FromHex(std::string_view text) {
   std::vector<uint8_t> bytes;
@@ -26,4 +26,4 @@ std::string ToHex(const Bytes& bytes) {
   return text;
 }
 
-}  // namespace test
+}  // namespace zub::test

@@ -17,10 +17,13 @@ constexpr uint16_t kLastYear = 30827;  // the last whole one that a 63-bit time 
 }  // namespace
 
 GuestTimeFields TimeToFields(int64_t time) {
-  // In days first: the difference can leave the range of 64 bits.
-  const days since_1601 = floor<days>(Ticks(time));
-  const sys_days date(since_1601 - duration_cast<days>(k1601To1970));
-  const hh_mm_ss clock(floor<milliseconds>(Ticks(time) - since_1601));
+  // Rounded by hand, since the library's way leaves the range of 64 bits for the first times.
+  constexpr int64_t kTicksPerDay = Ticks(days(1)).count();
+  const bool rounds_down = time % kTicksPerDay < 0;
+  const int64_t day_number = time / kTicksPerDay - rounds_down;
+  const Ticks in_day(time % kTicksPerDay + rounds_down * kTicksPerDay);
+  const sys_days date(days(day_number) - duration_cast<days>(k1601To1970));
+  const hh_mm_ss clock(floor<milliseconds>(in_day));
   const year_month_day day(date);
 
   GuestTimeFields fields;

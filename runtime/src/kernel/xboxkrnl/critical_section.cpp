@@ -1,3 +1,6 @@
+// Guests take these locks all the time, so the ways that need no kernel run as guest code does: on
+// guest memory alone, and without a HostScope, since a thread can be stopped anywhere in them.
+
 #include "xboxkrnl/critical_section.h"
 
 #include <emmintrin.h>
@@ -7,40 +10,56 @@
 #include "xboxkrnl/xboxkrnl_threading.h"
 #include "zub/core/log.h"
 #include "zub/kernel/export_binding.h"
-#include "zub/system/thread.h"
 
 namespace zub::kernel::xboxkrnl {
 namespace {
 
 using Section = MappedPtr<GuestCriticalSection>;
 
-constexpr uint32_t kWaitReason = 8;
-
-std::atomic_ref<int32_t> LockCount(Section section) { return std::atomic_ref(section->lock_count); }
-
-uint32_t CurrentOwner() { return system::XThread::Current()->guest_object(); }
-
-bool TakeFree(Section section) {
-  int32_t free = -1;
-  return LockCount(section).compare_exchange_strong(free, 0);
+std::atomic_ref<int32_t> LockCount(GuestCriticalSection& section) {
+  return std::atomic_ref(section.lock_count);
 }
 
-bool SpinUntilTaken(Section section) {
-  for (uint32_t attempts = section->header.absolute * 256; attempts; --attempts) {
-    if (LockCount(section).load(std::memory_order_relaxed) == -1 && TakeFree(section)) return true;
+GuestCriticalSection& SectionArgument(PPCContext& context, uint8_t* base) {
+  return *Section::At(base, context.r3.u32);
+}
+
+// The KTHREAD that owns what the caller enters.
+uint32_t CallingThread(PPCContext& context, uint8_t* base) {
+  return MappedPtr<KPCR>::At(base, context.r13.u32)->current_thread;
+}
+
+// When it is free, or the thread's already.
+bool TryEnter(GuestCriticalSection& section, uint32_t thread) {
+  int32_t free = -1;
+  if (LockCount(section).compare_exchange_strong(free, 0)) {
+    section.owner = thread;
+    section.recursion_count = 1;
+    return true;
+  }
+  if (section.owner != thread) return false;
+  ++LockCount(section);
+  section.recursion_count += 1;
+  return true;
+}
+
+void EnterContended(GuestCriticalSection& section, uint32_t thread) {
+  constexpr uint32_t kWaitReason = 8;
+  for (uint32_t attempts = section.header.absolute * 256; attempts; --attempts) {
+    if (LockCount(section).load(std::memory_order_relaxed) == -1 && TryEnter(section, thread)) {
+      return;
+    }
     _mm_pause();
   }
-  return false;
-}
-
-void Own(Section section, uint32_t owner) {
-  section->owner = owner;
-  section->recursion_count = 1;
-}
-
-void Reenter(Section section) {
-  ++LockCount(section);
-  section->recursion_count += 1;
+  if (++LockCount(section) != 0) {
+    const X_STATUS status =
+        KeWaitForSingleObjectImpl(&section.header, kWaitReason, kKernelMode, false, nullptr);
+    // Only a thread that is being ended comes back without the section. Its place in the lock count
+    // stays, so that the next leave still signals and the next enter takes that signal.
+    if (status != X_STATUS_SUCCESS) return;
+  }
+  section.owner = thread;
+  section.recursion_count = 1;
 }
 
 }  // namespace
@@ -57,42 +76,30 @@ uint32_t RtlInitializeCriticalSectionAndSpinCount_entry(Section section, uint32_
 }
 ZUB_EXPORT(RtlInitializeCriticalSectionAndSpinCount);
 
-void RtlEnterCriticalSection_entry(Section section) {
-  const uint32_t thread = CurrentOwner();
-  if (section->owner == thread) return Reenter(section);
-  if (!SpinUntilTaken(section) && ++LockCount(section) != 0) {
-    const X_STATUS status =
-        KeWaitForSingleObjectImpl(&section->header, kWaitReason, kKernelMode, false, nullptr);
-    // Only a thread that is being ended comes back without the section. Its place in the lock count
-    // stays, so that the next leave still signals and the next enter takes that signal.
-    if (status != X_STATUS_SUCCESS) return;
-  }
-  Own(section, thread);
+extern "C" void __imp__RtlEnterCriticalSection(PPCContext& context, uint8_t* base) {
+  GuestCriticalSection& section = SectionArgument(context, base);
+  const uint32_t thread = CallingThread(context, base);
+  if (TryEnter(section, thread)) return;
+  platform::HostScope host;
+  EnterContended(section, thread);
 }
-ZUB_EXPORT(RtlEnterCriticalSection);
 
-uint32_t RtlTryEnterCriticalSection_entry(Section section) {
-  const uint32_t thread = CurrentOwner();
-  if (TakeFree(section)) {
-    Own(section, thread);
-  } else if (section->owner == thread) {
-    Reenter(section);
-  } else {
-    return 0;
-  }
-  return 1;
+extern "C" void __imp__RtlTryEnterCriticalSection(PPCContext& context, uint8_t* base) {
+  context.r3.u64 = TryEnter(SectionArgument(context, base), CallingThread(context, base));
 }
-ZUB_EXPORT(RtlTryEnterCriticalSection);
 
-void RtlLeaveCriticalSection_entry(Section section) {
-  section->recursion_count -= 1;
-  if (section->recursion_count > 0) {
+extern "C" void __imp__RtlLeaveCriticalSection(PPCContext& context, uint8_t* base) {
+  GuestCriticalSection& section = SectionArgument(context, base);
+  const int32_t recursion_count = section.recursion_count - 1;
+  section.recursion_count = recursion_count;
+  if (recursion_count > 0) {
     --LockCount(section);
     return;
   }
-  section->owner = 0;
-  if (--LockCount(section) != -1) KeSetEventImpl(&section->header, 1, false);
+  section.owner = 0;
+  if (--LockCount(section) == -1) return;
+  platform::HostScope host;
+  KeSetEventImpl(&section.header, 1, false);
 }
-ZUB_EXPORT(RtlLeaveCriticalSection);
 
 }  // namespace zub::kernel::xboxkrnl

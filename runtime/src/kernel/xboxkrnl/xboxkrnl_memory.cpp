@@ -64,6 +64,13 @@ uint32_t ToGuestProtect(uint32_t heap_protect) {
   return kAccess[heap_protect & 3] | (heap_protect & 0xC) << 7;
 }
 
+uint32_t ToHeapAllocation(uint32_t guest_type) {
+  uint32_t type = 0;
+  if (guest_type & kMemReserve) type |= memory::kMemoryAllocationReserve;
+  if (guest_type & kMemCommit) type |= memory::kMemoryAllocationCommit;
+  return type;
+}
+
 BaseHeap* HeapOfType(uint32_t address, HeapType type) {
   BaseHeap* heap = GuestMemory().HeapForAddress(address);
   return heap && heap->heap_type() == type ? heap : nullptr;
@@ -119,7 +126,7 @@ X_STATUS NtAllocateVirtualMemory_entry(MappedPtr<be_u32> base_address,
   const uint32_t size = RoundUp(magnitude, is_fixed ? page_size : kLargePage);
 
   uint32_t address = is_fixed ? base & ~(page_size - 1) : 0;
-  const uint32_t heap_type = type / kMemCommit & 3;
+  const uint32_t heap_type = ToHeapAllocation(type);
   const uint32_t heap_protect = ToHeapProtect(protect);
   std::vector<Range> fresh;
   BaseHeap* heap;
@@ -142,9 +149,11 @@ X_STATUS NtAllocateVirtualMemory_entry(MappedPtr<be_u32> base_address,
 
   if (type & kMemCommit && !(type & kMemNoZero)) {
     const bool is_writable = heap_protect == memory::kMemoryProtectReadWrite;
-    if (!is_writable) heap->Protect(address, size, memory::kMemoryProtectReadWrite);
-    for (const auto& [start, length] : fresh) GuestMemory().ZeroGuest(start, length);
-    if (!is_writable) heap->Protect(address, size, heap_protect);
+    for (const auto& [start, length] : fresh) {
+      if (!is_writable) heap->Protect(start, length, memory::kMemoryProtectReadWrite);
+      GuestMemory().ZeroGuest(start, length);
+      if (!is_writable) heap->Protect(start, length, heap_protect);
+    }
   }
   *base_address = address;
   *region_size = static_cast<int32_t>(size);

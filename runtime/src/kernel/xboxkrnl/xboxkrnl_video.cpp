@@ -73,7 +73,8 @@ be_u32 BigEndian(uint32_t value) {
 
 // Null for a runtime without a GPU.
 system::IGraphicsSystem* GraphicsSystem() {
-  return system::KernelState::Shared()->runtime()->graphics_system();
+  const Runtime* runtime = system::KernelState::Shared()->runtime();
+  return runtime ? runtime->graphics_system() : nullptr;
 }
 
 }  // namespace
