@@ -1,6 +1,7 @@
 // What the runtime is told of the sample's image.
 
 #include "functions.h"
+#include "save_folder.h"
 
 namespace {
 
@@ -20,5 +21,5 @@ const PPCImageInfo image_info = {
     .image_size = kImage.image_size,
     .func_mappings = func_mappings,
     .zubcrt_heap = 0,
-    .after_setup = nullptr,
+    .after_setup = sample::MountSaveFolder,
 };
