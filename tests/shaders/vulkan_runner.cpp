@@ -5,6 +5,9 @@
 #include <cstring>
 #include <iterator>
 
+// What a runner makes lives as long as the process.
+extern "C" const char* __asan_default_options() { return "detect_leaks=0"; }
+
 namespace vulkan_runner {
 namespace {
 

@@ -109,14 +109,14 @@ struct Options {
 
 struct Shader {
   std::string error;  // why there is no translation; empty when all is well
-  Stage stage;
+  Stage stage = Stage::kPixel;
   std::vector<uint32_t> spirv;  // entry point "main"
   std::vector<Binding> bindings;
   std::vector<SignatureElement> inputs;
   std::vector<SignatureElement> outputs;
   std::vector<SignatureElement> patch_constants;
-  uint32_t input_control_points;  // hull and domain shaders
-  bool runs_per_sample;           // a pixel shader that needs sample shading
+  uint32_t input_control_points = 0;  // hull and domain shaders
+  bool runs_per_sample = false;       // a pixel shader that needs sample shading
 };
 
 // Takes any bytes: what is damaged or not supported is answered with an error.
