@@ -94,6 +94,16 @@ std::vector<Range> FindUncommitted(BaseHeap& heap, uint32_t address, uint32_t si
   return ranges;
 }
 
+void ClearRanges(BaseHeap& heap, const std::vector<Range>& ranges, uint32_t protect) {
+  constexpr uint32_t kReadWrite = memory::kMemoryProtectReadWrite;
+  const bool is_writable = (protect & kReadWrite) == kReadWrite;
+  for (const auto& [address, size] : ranges) {
+    if (!is_writable) heap.Protect(address, size, kReadWrite);
+    GuestMemory().ZeroGuest(address, size);
+    if (!is_writable) heap.Protect(address, size, protect);
+  }
+}
+
 }  // namespace
 
 X_STATUS NtAllocateVirtualMemory_entry(MappedPtr<be_u32> base_address,
@@ -147,14 +157,7 @@ X_STATUS NtAllocateVirtualMemory_entry(MappedPtr<be_u32> base_address,
   }
   if (!address) return X_STATUS_NO_MEMORY;
 
-  if (type & kMemCommit && !(type & kMemNoZero)) {
-    const bool is_writable = heap_protect == memory::kMemoryProtectReadWrite;
-    for (const auto& [start, length] : fresh) {
-      if (!is_writable) heap->Protect(start, length, memory::kMemoryProtectReadWrite);
-      GuestMemory().ZeroGuest(start, length);
-      if (!is_writable) heap->Protect(start, length, heap_protect);
-    }
-  }
+  if (type & kMemCommit && !(type & kMemNoZero)) ClearRanges(*heap, fresh, heap_protect);
   *base_address = address;
   *region_size = static_cast<int32_t>(size);
   ZUB_NOISY(Krnl, "[NtAllocateVirtualMemory] -> 0x0 addr={:#x} size={:#x}", address, size);
@@ -222,7 +225,8 @@ X_STATUS NtQueryVirtualMemory_entry(uint32_t address, MappedPtr<GuestMemoryInfor
   constexpr uint32_t kPrivateMemory = 0x20000;
   BaseHeap* heap = GuestMemory().HeapForAddress(address);
   HeapRegionInfo region;
-  if (selector > kLastSelector || !heap || !heap->QueryRegionInfo(address, &region)) {
+  if (!information || selector > kLastSelector || !heap ||
+      !heap->QueryRegionInfo(address, &region)) {
     return X_STATUS_INVALID_PARAMETER;
   }
   information->base_address = region.base_address;

@@ -175,6 +175,7 @@ void VdSwap_entry(MappedPtr<SwapPacket> packet, MappedPtr<be_u32> fetch, uint32_
                   MappedPtr<be_u32> color_space, MappedPtr<be_u32> width,
                   MappedPtr<be_u32> height) {
   static uint64_t swap_count = 0;  // the guest swaps on one thread
+  if (!packet || !fetch || !width || !height) return;
   const uint32_t front_buffer = fetch.get()[1] & ~kPageOffset;
   const uint32_t physical =
       system::KernelState::Shared()->memory()->PhysicalAddressOf(front_buffer);
