@@ -6,6 +6,9 @@
 #include "zub/core/display_settings.h"
 #include "zub/kernel/video_mode.h"
 #include "zub/kernel/xconfig.h"
+#include "zub/system/ppc_context.h"
+
+extern "C" void __imp__HalReturnToFirmware(PPCContext& context, uint8_t* base);
 
 ZUB_DECLARE_UINT32(user_country);
 
@@ -81,6 +84,12 @@ TEST(Configuration, AnswersAFixedSetOfSettings) {
   EXPECT_EQ(yvExGetXConfigSetting(3, 9, nullptr, 0, &size), 0u);
   EXPECT_EQ(size, 4);
   EXPECT_EQ(yvExGetXConfigSetting(3, 9, nullptr, 4, &size), 0xC00000F1);
+}
+
+TEST(Firmware, ReturningToItEndsTheProcess) {
+  PPCContext context = {};
+  EXPECT_EXIT(__imp__HalReturnToFirmware(context, nullptr), testing::ExitedWithCode(0),
+              "Game requested shutdown via HalReturnToFirmware");
 }
 
 }  // namespace

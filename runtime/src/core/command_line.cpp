@@ -13,8 +13,8 @@ namespace {
 
 using Arguments = std::vector<std::string>;
 
-// Sets a flag at the start and remembers the value for when the configuration file has been read.
-// One that does not keep to the flag's constraints is warned of and holds only until then.
+// Sets a flag at the start and remembers the value, to be put over the configuration file's. One
+// that does not keep to the flag's constraints is warned of, and the file's value replaces it.
 bool SetAtStart(FlagEntry& flag, const std::string& value, OverrideMap& overrides) {
   const bool fits = MeetsConstraints(flag, value);
   if (!flag.parse(value)) return false;
