@@ -68,6 +68,6 @@ endfunction()
 
 # The rooms that the emulated console is made of, for tests and programs that need all of it.
 set(ZUB_CORE_ROOMS platform_kernel zub_core)
-set(ZUB_RUNTIME_ROOMS ${ZUB_CORE_ROOMS} zub_system zub_objects zub_filesystem zub_kernel)
+set(ZUB_RUNTIME_ROOMS ${ZUB_CORE_ROOMS} zub_system zub_objects zub_filesystem zub_image zub_kernel)
 set(ZUB_ALL_ROOMS ${ZUB_RUNTIME_ROOMS} platform_window platform_graphics zub_graphics zub_ui
     zub_audio zub_input zub_app)

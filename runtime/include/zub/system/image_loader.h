@@ -1,0 +1,32 @@
+// Loads guest executables from the virtual file system: the console's own format, with a patch
+// where there is one, and plain ELF files.
+#pragma once
+
+#include "zub/system/guest_image.h"
+#include "zub/system/image_info.h"
+
+namespace zub::filesystem {
+class VirtualFileSystem;
+}
+namespace zub::memory {
+class Memory;
+}
+
+namespace zub::runtime {
+
+class ExportTableSet;
+
+struct ImageLoaderServices {
+  memory::Memory* memory;
+  filesystem::VirtualFileSystem* file_system;
+  // Where the image's imported variables are found.
+  ExportTableSet* export_tables;
+  // The image that the recompiled code was made from: another executable is refused, since that
+  // code would run on foreign data. Null where any will do.
+  const PPCImageInfo* recompiled_image = nullptr;
+};
+
+// What the services point to has to outlive the loader and its images. Failures are logged.
+GuestImageLoader MakeGuestImageLoader(const ImageLoaderServices& services);
+
+}  // namespace zub::runtime

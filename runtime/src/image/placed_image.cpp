@@ -1,0 +1,40 @@
+#include "placed_image.h"
+
+#include <algorithm>
+
+namespace zub::runtime {
+
+PlacedImage::~PlacedImage() {
+  if (image_size_) memory_->HeapForAddress(base_address_)->Release(base_address_);
+}
+
+const PeSection* PlacedImage::FindPeSection(std::string_view name) const {
+  const auto found = std::ranges::find(sections_, name, &PeSection::name);
+  return found == sections_.end() ? nullptr : &*found;
+}
+
+bool PlacedImage::Reserve(uint32_t base_address, uint64_t page_count, uint64_t size) {
+  memory::BaseHeap* heap = memory_->HeapForAddress(base_address);
+  if (!heap || !size) return false;
+  const uint64_t page_size = heap->page_size();
+  const uint64_t whole_size = std::max(page_count, (size + page_size - 1) / page_size) * page_size;
+  const uint64_t heap_end = uint64_t{heap->heap_base()} + heap->heap_size();
+  if (base_address % page_size || base_address + whole_size > heap_end ||
+      !heap->AllocFixed(base_address, static_cast<uint32_t>(whole_size), heap->page_size(),
+                        memory::kMemoryAllocationReserveCommit, memory::kMemoryProtectReadWrite)) {
+    return false;
+  }
+  base_address_ = base_address;
+  image_size_ = static_cast<uint32_t>(whole_size);
+  return true;
+}
+
+uint8_t* PlacedImage::Translate(uint32_t address, uint64_t size) const {
+  if (address < base_address_ || address - base_address_ > image_size_ ||
+      size > image_size_ - (address - base_address_)) {
+    return nullptr;
+  }
+  return memory_->TranslateVirtual(address);
+}
+
+}  // namespace zub::runtime

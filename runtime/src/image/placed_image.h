@@ -1,0 +1,44 @@
+// An image in guest memory, which it holds for as long as it lives.
+#pragma once
+
+#include <cstdint>
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "zub/system/guest_image.h"
+#include "zub/system/memory.h"
+
+namespace zub::runtime {
+
+class PlacedImage : public GuestImage {
+ public:
+  ~PlacedImage() override;
+
+  uint32_t entry_point() const override { return entry_point_; }
+  uint32_t base_address() const override { return base_address_; }
+  uint32_t image_size() const override { return image_size_; }
+  std::span<const PeSection> pe_sections() const override { return sections_; }
+  const PeSection* FindPeSection(std::string_view name) const override;
+
+ protected:
+  explicit PlacedImage(memory::Memory* memory) : memory_(memory) {}
+
+  // Takes pages of the heap there: as many as are asked for, and enough for the size. False when
+  // they are not free.
+  bool Reserve(uint32_t base_address, uint64_t page_count, uint64_t size);
+
+  // Null when the range does not lie in the image.
+  uint8_t* Translate(uint32_t address, uint64_t size) const;
+
+  uint32_t entry_point_ = 0;
+  std::vector<PeSection> sections_;
+
+ private:
+  memory::Memory* const memory_;
+  uint32_t base_address_ = 0;
+  uint32_t image_size_ = 0;
+};
+
+}  // namespace zub::runtime

@@ -1,0 +1,186 @@
+#include "xex_module.h"
+
+#include <utf8.h>
+
+#include <algorithm>
+#include <cstring>
+
+#include "pe_format.h"
+#include "zub/core/log.h"
+
+namespace zub::runtime {
+namespace {
+
+using namespace executable;
+
+// A text in a field of fixed size.
+template <size_t kSize>
+std::string_view TextIn(const char (&field)[kSize]) {
+  return {field, strnlen(field, kSize)};
+}
+
+// The names stand one after the other, each padded with zeros to whole words.
+std::vector<std::string_view> ReadNames(Bytes table) {
+  std::vector<std::string_view> names;
+  for (size_t offset = 0; offset < table.size();) {
+    const auto* text = reinterpret_cast<const char*>(&table[offset]);
+    const size_t length = strnlen(text, table.size() - offset);
+    names.emplace_back(text, length);
+    offset += (length + 4) / 4 * 4;
+  }
+  return names;
+}
+
+}  // namespace
+
+std::string XexModule::Load(ExecutableFile file, const PPCImageInfo* recompiled_image) {
+  header_ = std::move(file.header);
+  flags_ = RecordAt<Header>(header_, 0)->module_flags;
+  const SecurityInformation* security = FindSecurityInformation(header_);
+  const uint32_t base =
+      FindFieldValue(header_, kBaseAddress).value_or(security->load_address.value());
+  if (recompiled_image && IsExecutable() &&
+      (base != recompiled_image->image_base || file.image.size() != recompiled_image->image_size)) {
+    return fmt::format(
+        "it is not the one that the program was made from: {:08X} bytes at {:08X}, not {:08X} at "
+        "{:08X}",
+        file.image.size(), base, recompiled_image->image_size, recompiled_image->image_base);
+  }
+  uint64_t page_count = 0;
+  for (const PageDescriptor& pages : FindPageDescriptors(header_)) page_count += pages.page_count();
+  if (!Reserve(base, page_count, file.image.size())) {
+    return fmt::format("there is no room for {:08X} bytes at {:08X}", file.image.size(), base);
+  }
+  std::ranges::copy(file.image, Translate(base, file.image.size()));
+  entry_point_ = FindFieldValue(header_, kEntryPoint).value_or(0);
+  ReadPeHeaders();
+  return {};
+}
+
+uint32_t XexModule::recorded_size() const { return FindSecurityInformation(header_)->image_size; }
+
+// Images need not have these headers; what is broken in them is left out.
+void XexModule::ReadPeHeaders() {
+  const Bytes image(Translate(base_address(), image_size()), image_size());
+  const auto* dos = RecordAt<pe::DosHeader>(image, 0);
+  if (!dos || dos->magic != pe::kDosMagic) return;
+  const auto* file = RecordAt<pe::FileHeader>(image, dos->pe_offset);
+  if (!file || file->magic != pe::kPeMagic) return;
+
+  const uint64_t optional_header = uint64_t{dos->pe_offset} + sizeof(pe::FileHeader);
+  for (const auto& section : RecordsAt<pe::SectionHeader>(
+           image, optional_header + file->optional_header_size, file->section_count)) {
+    const uint32_t address = base_address() + section.virtual_address;
+    const uint32_t size = section.virtual_size ? section.virtual_size : section.raw_size;
+    if (!Translate(address, size)) continue;
+    sections_.push_back(
+        {std::string(TextIn(section.name)), address, size, section.characteristics});
+  }
+
+  const auto* directory_count = RecordAt<uint32_t>(image, optional_header + pe::kDirectoryCount);
+  const auto* exports = RecordAt<uint32_t>(image, optional_header + pe::kExportDirectory);
+  const bool has_exports = file->optional_header_size >= pe::kExportDirectory + 8 &&
+                           directory_count && *directory_count && exports && *exports;
+  if (has_exports) ReadExports(*exports);
+}
+
+void XexModule::ReadExports(uint32_t address) {
+  const Bytes image(Translate(base_address(), image_size()), image_size());
+  const auto* directory = RecordAt<pe::ExportDirectory>(image, address);
+  if (!directory) return;
+  const auto functions =
+      RecordsAt<uint32_t>(image, directory->functions, directory->function_count);
+  for (size_t i = 0; i < functions.size(); ++i) {
+    if (!functions[i]) continue;
+    exports_.push_back(
+        {static_cast<uint16_t>(directory->first_ordinal + i), "", base_address() + functions[i]});
+  }
+  const auto names = RecordsAt<uint32_t>(image, directory->names, directory->name_count);
+  const auto indices = RecordsAt<uint16_t>(image, directory->name_indices, directory->name_count);
+  for (size_t i = 0; i < std::min(names.size(), indices.size()); ++i) {
+    if (names[i] >= image.size() || indices[i] >= functions.size()) continue;
+    const auto* name = reinterpret_cast<const char*>(&image[names[i]]);
+    const auto ordinal = static_cast<uint16_t>(directory->first_ordinal + indices[i]);
+    const auto found = std::ranges::find(exports_, ordinal, &Export::ordinal);
+    if (found != exports_.end()) found->name.assign(name, strnlen(name, image.size() - names[i]));
+  }
+}
+
+uint32_t XexModule::FindExport(uint16_t ordinal) const {
+  const auto found = std::ranges::find(exports_, ordinal, &Export::ordinal);
+  return found == exports_.end() ? 0 : found->address;
+}
+
+uint32_t XexModule::FindExport(std::string_view name) const {
+  const auto found = std::ranges::find(exports_, name, &Export::name);
+  return found == exports_.end() || name.empty() ? 0 : found->address;
+}
+
+bool XexModule::FindResource(std::string_view name, uint32_t* out_address,
+                             uint32_t* out_size) const {
+  const Bytes table = FindFieldRecord(header_, kResources);
+  const auto* size = RecordAt<be_u32>(table, 0);
+  if (!size || *size < sizeof(*size)) return false;
+  const uint32_t count = (*size - sizeof(*size)) / sizeof(Resource);
+  for (const Resource& resource : RecordsAt<Resource>(table, sizeof(*size), count)) {
+    if (TextIn(resource.name) != name || !Translate(resource.address, resource.size)) continue;
+    *out_address = resource.address;
+    *out_size = resource.size;
+    return true;
+  }
+  return false;
+}
+
+void XexModule::SetupLibraryImports(const ExportTableSet& export_tables) {
+  const Bytes record = FindFieldRecord(header_, kImports);
+  const auto* tables = RecordAt<ImportTables>(record, 0);
+  if (!tables || tables->names_size > record.size() - sizeof(ImportTables)) return;
+  const std::vector<std::string_view> names =
+      ReadNames(record.subspan(sizeof(ImportTables), tables->names_size));
+
+  uint64_t offset = sizeof(ImportTables) + tables->names_size;
+  for (uint32_t i = 0; i < tables->library_count; ++i) {
+    const auto* library = RecordAt<ImportLibrary>(record, offset);
+    if (!library || library->size < sizeof(ImportLibrary)) break;
+    const size_t name = library->name_index & 0xFF;
+    if (name < names.size() && utf8::is_valid(names[name].begin(), names[name].end())) {
+      ImportFrom(export_tables, names[name],
+                 RecordsAt<be_u32>(record, offset + sizeof(ImportLibrary), library->import_count));
+    }
+    offset += library->size;
+  }
+}
+
+void XexModule::ImportFrom(const ExportTableSet& export_tables, std::string_view library,
+                           std::span<const be_u32> imports) {
+  // What a guest finds in place of a variable that nobody provides: it tells the ordinal.
+  constexpr uint32_t kMissingVariable = 0xD000BEEF;
+
+  // A thunk follows the slot of its function. Reading it first, since slots are overwritten.
+  const auto read = [&](size_t i) {
+    const uint8_t* place = i < imports.size() ? Translate(imports[i], 4) : nullptr;
+    return place ? std::optional(LoadBig<uint32_t>(place)) : std::nullopt;
+  };
+  for (size_t i = 0; i < imports.size(); ++i) {
+    const std::optional<uint32_t> import = read(i);
+    if (!import || *import >> 24 != kImportSlot) continue;
+    const auto ordinal = static_cast<uint16_t>(*import);
+    const std::optional<uint32_t> next = read(i + 1);
+    const bool has_thunk = next && *next >> 24 == kImportThunk && (*next & 0xFFFF) == ordinal;
+
+    const ExportRecord* record = export_tables.FindByOrdinal(library, ordinal);
+    if (record ? record->kind == ExportKind::kFunction : has_thunk) continue;
+    uint8_t* const slot = Translate(imports[i], 4);
+    const char* name = record ? record->name : "?";
+    if (record && record->is_mapped() && record->value) {
+      StoreBig<uint32_t>(slot, static_cast<uint32_t>(record->value));
+      ZUB_DEBUG(Sys, "Patched variable import {}:{:#x} ({}) -> {:#x}", library, ordinal, name,
+                record->value);
+    } else {
+      StoreBig<uint32_t>(slot, kMissingVariable + ((ordinal & 0xFFF) << 16));
+      ZUB_WARN(Sys, "Variable import {}:{:#x} ({}) not implemented", library, ordinal, name);
+    }
+  }
+}
+
+}  // namespace zub::runtime

@@ -1,0 +1,51 @@
+// An image in the console's own format.
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "executable_file.h"
+#include "placed_image.h"
+#include "zub/system/export_tables.h"
+#include "zub/system/image_info.h"
+
+namespace zub::runtime {
+
+class XexModule final : public PlacedImage {
+ public:
+  explicit XexModule(memory::Memory* memory) : PlacedImage(memory) {}
+
+  // Answers with what is wrong, or with an empty text.
+  std::string Load(ExecutableFile file, const PPCImageInfo* recompiled_image);
+
+  // Writes the addresses of the console's variables into the image. Functions are bound by the
+  // recompiled code.
+  void SetupLibraryImports(const ExportTableSet& export_tables);
+
+  bool IsExecutable() const override { return flags_ & executable::kTitle; }
+  bool IsLibrary() const override { return flags_ & executable::kLibrary; }
+  uint32_t recorded_size() const override;
+  bool FindResource(std::string_view name, uint32_t* out_address,
+                    uint32_t* out_size) const override;
+  uint32_t FindExport(uint16_t ordinal) const override;
+  uint32_t FindExport(std::string_view name) const override;
+  std::span<const uint8_t> header() const override { return header_; }
+
+ private:
+  struct Export {
+    uint16_t ordinal;
+    std::string name;  // may be empty
+    uint32_t address;
+  };
+
+  void ReadPeHeaders();
+  void ReadExports(uint32_t address);
+  void ImportFrom(const ExportTableSet& export_tables, std::string_view library,
+                  std::span<const be_u32> imports);
+
+  std::vector<uint8_t> header_;
+  uint32_t flags_ = 0;
+  std::vector<Export> exports_;
+};
+
+}  // namespace zub::runtime
