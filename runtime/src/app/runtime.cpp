@@ -12,6 +12,7 @@
 #include "zub/system/export_tables.h"
 #include "zub/system/function_dispatcher.h"
 #include "zub/system/graphics_system.h"
+#include "zub/system/image_loader.h"
 #include "zub/system/input_system.h"
 #include "zub/system/kernel_state.h"
 #include "zub/system/memory.h"
@@ -82,7 +83,9 @@ bool Runtime::SetupSystems(RuntimeConfig config) {
                              .memory = memory_.get(),
                              .function_dispatcher = function_dispatcher_.get(),
                              .export_tables = export_tables_.get(),
-                             .file_system = file_system_.get()});
+                             .file_system = file_system_.get(),
+                             .image_loader = runtime::MakeGuestImageLoader(
+                                 {memory_.get(), file_system_.get(), export_tables_.get()})});
 
   if (config.input_system_factory) {
     input_system_ = config.input_system_factory(config.tool_mode);
@@ -91,7 +94,8 @@ bool Runtime::SetupSystems(RuntimeConfig config) {
   if (config.post_init_hook) config.post_init_hook(this, kernel_state_.get());
   if (config.audio_system_factory) {
     audio_system_ = config.audio_system_factory(function_dispatcher_.get());
-    StartOptional(audio_system_, "audio", [&] { return audio_system_->Setup(kernel_state_.get()); });
+    StartOptional(audio_system_, "audio",
+                  [&] { return audio_system_->Setup(kernel_state_.get()); });
   }
   return MountFolders() && SetupGraphics(config);
 }
@@ -148,8 +152,8 @@ bool Runtime::SetupGraphics(const RuntimeConfig& config) {
 
 bool Runtime::RegisterFunctions() {
   if (!function_dispatcher_->InitializeFunctionTable(image_info_.code_base, image_info_.code_size,
-                                                     image_info_.image_base,
-                                                     image_info_.image_size, true)) {
+                                                     image_info_.image_base, image_info_.image_size,
+                                                     true)) {
     ZUB_ERROR(Sys, "Failed to initialize function table");
     return false;
   }

@@ -94,7 +94,7 @@ std::string Load(const ImageLoaderServices& services, std::string_view path,
   if (error.empty()) error = ApplyPatchOf(*services.file_system, path, key, &executable);
   if (!error.empty()) return error;
   auto image = std::make_unique<XexModule>(services.memory);
-  error = image->Load(std::move(executable), services.recompiled_image);
+  error = image->Load(std::move(executable));
   if (!error.empty()) return error;
   if (services.export_tables) image->SetupLibraryImports(*services.export_tables);
   *out_image = std::move(image);

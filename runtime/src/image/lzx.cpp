@@ -332,12 +332,14 @@ class Decoder {
       if (!length) return true;
     }
     uint8_t* to = output_.data() + position_;
-    const uint8_t* from = to - distance;
+    const uint8_t* const from = to - distance;
     position_ += length;
-    if (distance >= length) {
-      std::memcpy(to, from, length);
-    } else {
-      for (; length; --length) *to++ = *from++;
+    // A match that overlaps itself repeats its start: what is copied can be copied again.
+    for (uint32_t ready = distance; length; ready *= 2) {
+      const uint32_t count = std::min(length, ready);
+      std::memcpy(to, from, count);
+      to += count;
+      length -= count;
     }
     return true;
   }

@@ -18,8 +18,12 @@ bool PlacedImage::Reserve(uint32_t base_address, uint64_t page_count, uint64_t s
   if (!heap || !size) return false;
   const uint64_t page_size = heap->page_size();
   const uint64_t whole_size = std::max(page_count, (size + page_size - 1) / page_size) * page_size;
-  const uint64_t heap_end = uint64_t{heap->heap_base()} + heap->heap_size();
-  if (base_address % page_size || base_address + whole_size > heap_end ||
+  // The heap would lay a region over another one.
+  memory::HeapRegionInfo region;
+  const bool is_free = base_address % page_size == 0 &&
+                       heap->QueryRegionInfo(base_address, &region) && !region.state &&
+                       region.region_size >= whole_size;
+  if (!is_free ||
       !heap->AllocFixed(base_address, static_cast<uint32_t>(whole_size), heap->page_size(),
                         memory::kMemoryAllocationReserveCommit, memory::kMemoryProtectReadWrite)) {
     return false;

@@ -33,19 +33,12 @@ std::vector<std::string_view> ReadNames(Bytes table) {
 
 }  // namespace
 
-std::string XexModule::Load(ExecutableFile file, const PPCImageInfo* recompiled_image) {
+std::string XexModule::Load(ExecutableFile file) {
   header_ = std::move(file.header);
   flags_ = RecordAt<Header>(header_, 0)->module_flags;
   const SecurityInformation* security = FindSecurityInformation(header_);
   const uint32_t base =
       FindFieldValue(header_, kBaseAddress).value_or(security->load_address.value());
-  if (recompiled_image && IsExecutable() &&
-      (base != recompiled_image->image_base || file.image.size() != recompiled_image->image_size)) {
-    return fmt::format(
-        "it is not the one that the program was made from: {:08X} bytes at {:08X}, not {:08X} at "
-        "{:08X}",
-        file.image.size(), base, recompiled_image->image_size, recompiled_image->image_base);
-  }
   uint64_t page_count = 0;
   for (const PageDescriptor& pages : FindPageDescriptors(header_)) page_count += pages.page_count();
   if (!Reserve(base, page_count, file.image.size())) {

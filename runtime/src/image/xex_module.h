@@ -7,7 +7,6 @@
 #include "executable_file.h"
 #include "placed_image.h"
 #include "zub/system/export_tables.h"
-#include "zub/system/image_info.h"
 
 namespace zub::runtime {
 
@@ -16,7 +15,7 @@ class XexModule final : public PlacedImage {
   explicit XexModule(memory::Memory* memory) : PlacedImage(memory) {}
 
   // Answers with what is wrong, or with an empty text.
-  std::string Load(ExecutableFile file, const PPCImageInfo* recompiled_image);
+  std::string Load(ExecutableFile file);
 
   // Writes the addresses of the console's variables into the image. Functions are bound by the
   // recompiled code.

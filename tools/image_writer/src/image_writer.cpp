@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <type_traits>
 
 #include "zub/core/aes.h"
 #include "zub/core/digest.h"
@@ -20,14 +21,16 @@ constexpr uint32_t kExportsOffset = 0x1000;
 // Key of the files' data; the console's makers chose one for each file.
 constexpr Key kImageKey = {1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15, 16};
 
-template <class Record>
-void Append(Bytes& bytes, const Record& record) {
-  const auto* start = reinterpret_cast<const uint8_t*>(&record);
-  bytes.insert(bytes.end(), start, start + sizeof(Record));
+void Append(Bytes& bytes, std::span<const uint8_t> data) {
+  const size_t offset = bytes.size();
+  bytes.resize(offset + data.size());
+  if (!data.empty()) std::memcpy(&bytes[offset], data.data(), data.size());
 }
 
-void Append(Bytes& bytes, std::span<const uint8_t> data) {
-  bytes.insert(bytes.end(), data.begin(), data.end());
+template <class Record>
+std::span<const uint8_t> BytesOf(const Record& record) {
+  static_assert(std::is_trivially_copyable_v<Record>);
+  return {reinterpret_cast<const uint8_t*>(&record), sizeof(record)};
 }
 
 template <class Record>
@@ -134,15 +137,15 @@ Bytes ImportTablesOf(const Image& image) {
     library.size = static_cast<uint32_t>(sizeof(library) + places.size() * sizeof(be_u32));
     library.name_index = static_cast<uint16_t>(i);
     library.import_count = static_cast<uint16_t>(places.size());
-    Append(libraries, library);
-    for (const be_u32& place : places) Append(libraries, place);
+    Append(libraries, BytesOf(library));
+    for (const be_u32& place : places) Append(libraries, BytesOf(place));
   }
   ImportTables tables{};
   tables.size = static_cast<uint32_t>(sizeof(tables) + name_table.size() + libraries.size());
   tables.names_size = static_cast<uint32_t>(name_table.size());
   tables.library_count = static_cast<uint32_t>(names.size());
   Bytes record;
-  Append(record, tables);
+  Append(record, BytesOf(tables));
   Append(record, name_table);
   Append(record, libraries);
   return record;
@@ -153,13 +156,13 @@ Bytes ResourcesOf(const Image& image) {
   be_u32 size{};
   size = static_cast<uint32_t>(sizeof(size) +
                                image.resources.size() * sizeof(zub::runtime::executable::Resource));
-  Append(record, size);
+  Append(record, BytesOf(size));
   for (const Resource& resource : image.resources) {
     zub::runtime::executable::Resource entry{};
     std::copy_n(resource.name.begin(), std::min<size_t>(resource.name.size(), 8), entry.name);
     entry.address = resource.address;
     entry.size = resource.size;
-    Append(record, entry);
+    Append(record, BytesOf(entry));
   }
   return record;
 }
@@ -168,12 +171,8 @@ Bytes ResourcesOf(const Image& image) {
 class HeaderWriter {
  public:
   void AddValue(uint32_t key, uint32_t value) { fields_.push_back({key, value, {}}); }
-  void AddRecord(uint32_t key, Bytes record) { fields_.push_back({key, 0, std::move(record)}); }
-  template <class Record>
-  void AddRecord(uint32_t key, const Record& record) {
-    Bytes bytes;
-    Append(bytes, record);
-    AddRecord(key, std::move(bytes));
+  void AddRecord(uint32_t key, std::span<const uint8_t> record) {
+    fields_.push_back({key, 0, Bytes(record.begin(), record.end())});
   }
 
   Bytes Write(uint32_t module_flags, const SecurityInformation& security, uint32_t page_count) {
@@ -188,10 +187,10 @@ class HeaderWriter {
       header.resize((header.size() + 7) / 8 * 8);
     }
     At<Header>(header, 0).security_offset = static_cast<uint32_t>(header.size());
-    Append(header, security);
+    Append(header, BytesOf(security));
     PageDescriptor pages{};
     pages.page_count_and_kind = page_count << 4 | 1;
-    Append(header, pages);
+    Append(header, BytesOf(pages));
     header.resize((header.size() + 0xFFF) / 0x1000 * 0x1000);
 
     auto& start = At<Header>(header, 0);
@@ -231,7 +230,7 @@ PackedData PackBlocks(std::vector<Bytes> blocks, const std::optional<Key>& key,
   BlockDescription next{};
   for (size_t i = blocks.size(); i-- > 0;) {
     Bytes block;
-    Append(block, next);
+    Append(block, BytesOf(next));
     Append(block, blocks[i]);
     next.size = static_cast<uint32_t>(block.size());
     std::ranges::copy(DigestOf(block), next.digest);
@@ -241,8 +240,8 @@ PackedData PackBlocks(std::vector<Bytes> blocks, const std::optional<Key>& key,
   LzxDescription description{};
   description.window_size = kWindowSize;
   description.first_block = next;
-  Append(packed.format, FormatOf(key, compression, sizeof(description)));
-  Append(packed.format, description);
+  Append(packed.format, BytesOf(FormatOf(key, compression, sizeof(description))));
+  Append(packed.format, BytesOf(description));
   return packed;
 }
 
@@ -254,10 +253,10 @@ PackedData PackLzx(const Bytes& image, const std::optional<Key>& key) {
     if (i % kFramesInABlock == 0) blocks.emplace_back();
     be_u16 size{};
     size = static_cast<uint16_t>(frames[i].size());
-    Append(blocks.back(), size);
+    Append(blocks.back(), BytesOf(size));
     Append(blocks.back(), frames[i]);
   }
-  for (Bytes& block : blocks) Append(block, be_u16{});
+  for (Bytes& block : blocks) Append(block, BytesOf(be_u16{}));
   return PackBlocks(std::move(blocks), key, kLzx);
 }
 
@@ -275,8 +274,9 @@ PackedData LeaveZerosOut(const Bytes& image, const std::optional<Key>& key) {
       Append(packed.data, page);
     }
   }
-  Append(packed.format, FormatOf(key, kZerosLeftOut, blocks.size() * sizeof(ZerosLeftOutBlock)));
-  for (const ZerosLeftOutBlock& block : blocks) Append(packed.format, block);
+  Append(packed.format,
+         BytesOf(FormatOf(key, kZerosLeftOut, blocks.size() * sizeof(ZerosLeftOutBlock))));
+  for (const ZerosLeftOutBlock& block : blocks) Append(packed.format, BytesOf(block));
   return packed;
 }
 
@@ -284,7 +284,7 @@ PackedData Pack(const Bytes& image, const Packing& packing) {
   if (packing.compression == kLzx) return PackLzx(image, packing.key);
   if (packing.compression == kZerosLeftOut) return LeaveZerosOut(image, packing.key);
   PackedData packed;
-  Append(packed.format, FormatOf(packing.key, kUncompressed, 0));
+  Append(packed.format, BytesOf(FormatOf(packing.key, kUncompressed, 0)));
   packed.data = image;
   return packed;
 }
@@ -334,13 +334,13 @@ Bytes HeaderOf(const Image& image, const Bytes& bytes, const Bytes& format,
     tls[1] = image.tls->raw_data_address;
     tls[2] = image.tls->data_size;
     tls[3] = image.tls->raw_data_size;
-    writer.AddRecord(kTls, tls);
+    writer.AddRecord(kTls, BytesOf(tls));
   }
   ExecutionInformation information{};
   information.version = image.version;
   information.base_version = image.version;
   information.title_id = image.title_id;
-  writer.AddRecord(kExecutionInformation, information);
+  writer.AddRecord(kExecutionInformation, BytesOf(information));
   return writer.Write(image.is_library ? kLibrary : kTitle, SecurityOf(image, bytes, key),
                       static_cast<uint32_t>(bytes.size() / kPageSize));
 }
@@ -361,7 +361,7 @@ Bytes DeltasBetween(const Bytes& from, const Bytes& to) {
     const bool is_empty = std::ranges::all_of(new_piece, [](uint8_t byte) { return byte == 0; });
     const Bytes data = is_empty ? Bytes() : CompressLzx(new_piece, kWindowSize, old_piece)[0];
     delta.compressed_size = static_cast<uint16_t>(data.size());
-    Append(deltas, delta);
+    Append(deltas, BytesOf(delta));
     Append(deltas, data);
   }
   return deltas;
@@ -380,7 +380,6 @@ Bytes WritePatch(const Image& from, const Image& to, const std::optional<Key>& k
   Bytes old_bytes = FinishImage(from);
   const Bytes new_bytes = FinishImage(to);
   // The format that a header tells does not matter any more when the patch is applied.
-  Bytes old_header = HeaderOf(from, old_bytes, Pack({}, {}).format, std::nullopt);
   const Bytes new_header = HeaderOf(to, new_bytes, Pack({}, {}).format, std::nullopt);
 
   PatchDescription description{};
@@ -390,13 +389,16 @@ Bytes WritePatch(const Image& from, const Image& to, const std::optional<Key>& k
                     description.source_digest);
   description.target_header_size = static_cast<uint32_t>(new_header.size());
 
-  old_header.resize(new_header.size());
   old_bytes.resize(new_bytes.size());
-  // The old file's header depends on how it was packed, so the new one does not build on it.
-  const Bytes header_deltas = DeltasBetween(Bytes(new_header.size(), 0), new_header);
+  // The old file's header depends on how it was packed, so the new one begins with zeros.
+  Delta clear{};
+  clear.size = static_cast<uint16_t>(new_header.size());
+  Bytes header_deltas;
+  Append(header_deltas, BytesOf(clear));
+  Append(header_deltas, DeltasBetween(Bytes(new_header.size()), new_header));
   description.size = static_cast<uint32_t>(sizeof(description) + header_deltas.size());
   Bytes record;
-  Append(record, description);
+  Append(record, BytesOf(description));
   Append(record, header_deltas);
 
   PackedData packed = PackBlocks({DeltasBetween(old_bytes, new_bytes)}, key, kLzxDeltas);
@@ -426,7 +428,7 @@ Bytes WriteElf(const Image& image) {
     for (const uint32_t word : words) {
       be_u32 big{};
       big = word;
-      Append(file, big);
+      Append(file, BytesOf(big));
     }
   };
   constexpr uint32_t kDataOffset = 0x1000;

@@ -1,8 +1,7 @@
 // A plain LZX encoder: one verbatim block for each frame.
 
 #include <algorithm>
-#include <bit>
-#include <numeric>
+#include <utility>
 
 #include "image_writer/image_writer.h"
 

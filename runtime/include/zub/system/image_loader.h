@@ -3,7 +3,6 @@
 #pragma once
 
 #include "zub/system/guest_image.h"
-#include "zub/system/image_info.h"
 
 namespace zub::filesystem {
 class VirtualFileSystem;
@@ -21,9 +20,6 @@ struct ImageLoaderServices {
   filesystem::VirtualFileSystem* file_system;
   // Where the image's imported variables are found.
   ExportTableSet* export_tables;
-  // The image that the recompiled code was made from: another executable is refused, since that
-  // code would run on foreign data. Null where any will do.
-  const PPCImageInfo* recompiled_image = nullptr;
 };
 
 // What the services point to has to outlive the loader and its images. Failures are logged.
