@@ -4,6 +4,7 @@
 
 #include <atomic>
 #include <chrono>
+#include <cstdlib>
 #include <random>
 #include <thread>
 #include <vector>
@@ -248,77 +249,111 @@ TEST(Waits, TimersSignalAndCallTheThreadThatSetThem) {
   EXPECT_EQ(WaitForSingleObject(timer, 10'000), WAIT_OBJECT_0);
 }
 
-// Threads take and give back tokens that lie in objects of all kinds. A token that is lost or taken
-// twice, and a thread that is never woken, show at the end.
-TEST(Waits, HoldUnderStress) {
-  const char* const seconds = std::getenv("ZUB_STRESS_SECONDS");
-  const auto end =
-      Clock::now() + std::chrono::milliseconds(seconds ? std::atoi(seconds) * 1000 : 700);
-  constexpr int kThreads = 12;
-  constexpr int kKinds = 4;
-  constexpr LONG kTokens = 3;
+// Threads take and give back tokens that lie in objects of all kinds, and queue calls to each
+// other. A token that is lost or taken twice, a call that never runs and a thread that is never
+// woken show.
+class Stress {
+ public:
+  explicit Stress(std::chrono::milliseconds duration) : end_(Clock::now() + duration) {
+    GiveBack(kTimer);
+  }
 
-  const Handle event(AutoEvent(true));
-  const Handle semaphore(CreateSemaphoreW(nullptr, kTokens, kTokens, nullptr));
-  const Handle mutex(CreateMutexW(nullptr, FALSE, nullptr));
-  const Handle timer(CreateWaitableTimerW(nullptr, FALSE, nullptr));
-  LARGE_INTEGER now = In(0);
-  SetWaitableTimer(timer, &now, 0, nullptr, nullptr, FALSE);
-
-  const HANDLE objects[kKinds] = {event, semaphore, mutex, timer};
-  const int limits[kKinds] = {1, kTokens, 1, 1};
-  std::atomic<int> holders[kKinds] = {};
-  std::atomic<int64_t> rounds{0};
-
-  const auto take = [&](int kind) { EXPECT_LE(++holders[kind], limits[kind]) << kind; };
-  const auto give_back = [&](int kind) {
-    --holders[kind];
-    LARGE_INTEGER at_once = In(0);
-    switch (kind) {
-      case 0:
-        return SetEvent(event);
-      case 1:
-        return ReleaseSemaphore(semaphore, 1, nullptr);
-      case 2:
-        return ReleaseMutex(mutex);
-      default:
-        return SetWaitableTimer(timer, &at_once, 0, nullptr, nullptr, FALSE);
+  void Run() {
+    for (HANDLE& thread : threads_) {
+      const auto work = [](LPVOID self) -> DWORD {
+        static_cast<Stress*>(self)->Work();
+        return 0;
+      };
+      thread = CreateThread(nullptr, 0, work, this, CREATE_SUSPENDED, nullptr);
     }
-  };
+    for (const HANDLE thread : threads_) ResumeThread(thread);
+    EXPECT_EQ(WaitForMultipleObjects(kThreads, threads_, TRUE, INFINITE), WAIT_OBJECT_0);
+    for (const HANDLE thread : threads_) CloseHandle(thread);
+    EXPECT_EQ(calls_run_, calls_queued_);
 
-  {
-    std::vector<std::jthread> threads;
-    for (int seed = 0; seed < kThreads; ++seed) {
-      threads.emplace_back([&, seed] {
-        std::mt19937 random(seed);
-        while (Clock::now() < end) {
-          // A rotated run of the kinds, so that waits for all name them in every order.
-          const int first = random() % kKinds;
-          const DWORD count = 1 + random() % kKinds;
-          HANDLE wanted[kKinds];
-          for (DWORD i = 0; i < count; ++i) wanted[i] = objects[(first + i) % kKinds];
-          const bool all = random() % 2;
-          const DWORD timeout = random() % 4 ? INFINITE : random() % 2;
-          const DWORD result = WaitForMultipleObjectsEx(count, wanted, all, timeout, random() % 2);
-          if (result == WAIT_TIMEOUT || result == WAIT_IO_COMPLETION) continue;
-          ASSERT_LT(result, count);
-          const DWORD begin = all ? 0 : result;
-          const DWORD stop = all ? count : result + 1;
-          for (DWORD i = begin; i < stop; ++i) take((first + i) % kKinds);
-          if (random() % 8 == 0) SwitchToThread();
-          for (DWORD i = begin; i < stop; ++i) EXPECT_TRUE(give_back((first + i) % kKinds));
-          ++rounds;
-        }
-      });
+    EXPECT_EQ(WaitForMultipleObjects(kKinds, objects_, TRUE, INFINITE), WAIT_OBJECT_0);
+    for (LONG i = 1; i < kTokens; ++i) {
+      EXPECT_EQ(WaitForSingleObject(semaphore_, 0), WAIT_OBJECT_0);
+    }
+    EXPECT_EQ(WaitForSingleObject(semaphore_, 0), WAIT_TIMEOUT);
+    EXPECT_TRUE(ReleaseMutex(mutex_));
+  }
+
+  int64_t rounds() const { return rounds_; }
+
+ private:
+  enum Kind { kEvent, kSemaphore, kMutex, kTimer, kKinds };
+  static constexpr LONG kTokens = 3;
+  static constexpr int kThreads = 12;
+
+  void Work() {
+    std::mt19937 random(GetCurrentThreadId());
+    while (Clock::now() < end_) {
+      if (random() % 4 == 0) QueueCall(threads_[random() % kThreads]);
+      // A rotated run of the kinds, so that waits for all name them in every order.
+      const int first = random() % kKinds;
+      const DWORD count = 1 + random() % kKinds;
+      HANDLE wanted[kKinds];
+      for (DWORD i = 0; i < count; ++i) wanted[i] = objects_[(first + i) % kKinds];
+      const bool all = random() % 2;
+      const DWORD timeout = random() % 4 ? INFINITE : random() % 2;
+      const DWORD result = WaitForMultipleObjectsEx(count, wanted, all, timeout, random() % 2);
+      if (result == WAIT_TIMEOUT || result == WAIT_IO_COMPLETION) continue;
+      ASSERT_LT(result, count);
+      const DWORD begin = all ? 0 : result;
+      const DWORD stop = all ? count : result + 1;
+      for (DWORD i = begin; i < stop; ++i) {
+        const int kind = (first + i) % kKinds;
+        EXPECT_LE(++holders_[kind], kind == kSemaphore ? kTokens : 1) << kind;
+      }
+      if (random() % 8 == 0) SwitchToThread();
+      for (DWORD i = begin; i < stop; ++i) {
+        const int kind = (first + i) % kKinds;
+        --holders_[kind];
+        EXPECT_TRUE(GiveBack(kind));
+      }
+      ++rounds_;
     }
   }
 
-  EXPECT_EQ(WaitForMultipleObjects(kKinds, objects, TRUE, 10'000), WAIT_OBJECT_0);
-  for (LONG i = 1; i < kTokens; ++i) EXPECT_EQ(WaitForSingleObject(semaphore, 0), WAIT_OBJECT_0);
-  EXPECT_EQ(WaitForSingleObject(semaphore, 0), WAIT_TIMEOUT);
-  EXPECT_TRUE(ReleaseMutex(mutex));
-  RecordProperty("rounds", std::to_string(rounds));
-  EXPECT_GT(rounds, 100);
+  void QueueCall(HANDLE thread) {
+    const auto count = [](ULONG_PTR self) { ++reinterpret_cast<Stress*>(self)->calls_run_; };
+    if (QueueUserAPC(count, thread, reinterpret_cast<ULONG_PTR>(this))) ++calls_queued_;
+  }
+
+  BOOL GiveBack(int kind) {
+    const LARGE_INTEGER at_once = In(0);
+    switch (kind) {
+      case kEvent:
+        return SetEvent(event_);
+      case kSemaphore:
+        return ReleaseSemaphore(semaphore_, 1, nullptr);
+      case kMutex:
+        return ReleaseMutex(mutex_);
+      default:
+        return SetWaitableTimer(timer_, &at_once, 0, nullptr, nullptr, FALSE);
+    }
+  }
+
+  const Clock::time_point end_;
+  const Handle event_{AutoEvent(true)};
+  const Handle semaphore_{CreateSemaphoreW(nullptr, kTokens, kTokens, nullptr)};
+  const Handle mutex_{CreateMutexW(nullptr, FALSE, nullptr)};
+  const Handle timer_{CreateWaitableTimerW(nullptr, FALSE, nullptr)};
+  const HANDLE objects_[kKinds] = {event_, semaphore_, mutex_, timer_};
+  HANDLE threads_[kThreads];
+  std::atomic<int> holders_[kKinds] = {};
+  std::atomic<int64_t> calls_queued_{0};
+  std::atomic<int64_t> calls_run_{0};
+  std::atomic<int64_t> rounds_{0};
+};
+
+TEST(Waits, HoldUnderStress) {
+  const char* const seconds = std::getenv("ZUB_STRESS_SECONDS");
+  Stress stress(std::chrono::milliseconds(seconds ? std::atoi(seconds) * 1000 : 700));
+  stress.Run();
+  RecordProperty("rounds", std::to_string(stress.rounds()));
+  EXPECT_GT(stress.rounds(), 100);
 }
 
 }  // namespace

@@ -41,7 +41,6 @@ class TimerQueue {
     auto item = std::make_shared<Item>();
     item->callback_ = std::move(callback);
     item->user_data_ = user_data;
-    item->queue_ = this;
     item->due_time_ = std::max(due_time, SteadyNanoseconds() - period);
     item->period_ = period;
     const std::weak_ptr<Item> result = item;

@@ -24,7 +24,6 @@ class TimerQueueWaitItem {
 
   std::function<void(void*)> callback_;
   void* user_data_ = nullptr;
-  TimerQueue* queue_ = nullptr;
   int64_t due_time_ = 0;
   int64_t period_ = 0;
   std::atomic<uint8_t> state_{0};
