@@ -1,50 +1,53 @@
+// The sample game on the whole runtime, without a window.
+
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 #include <filesystem>
-#include <fstream>
 
 #include "guest_program.h"
 #include "zub/core/log_capture.h"
 #include "zub/core/log_config.h"
-#include "zub/filesystem/host_path_device.h"
-#include "zub/filesystem/virtual_file_system.h"
-#include "zub/system/export_tables.h"
+#include "zub/kernel/system_modules.h"
 #include "zub/system/kernel_state.h"
+#include "zub/system/runtime.h"
+#include "zub/system/thread.h"
 
 namespace zub {
 namespace {
 
-constexpr uint32_t kMain = 0x820C1000;
-
-TEST(Sample, PrintsCountsWithThreadsAndKeepsASaveFile) {
-  test::GuestProgram program;
-  runtime::ExportTableSet export_tables;
-  filesystem::VirtualFileSystem file_system;
-  std::filesystem::create_directories("game/data");
-  std::filesystem::create_directories("save");
-  std::ofstream("game/data/greeting.txt") << "hello";
-  for (const std::string name : {"game", "save"}) {
-    auto device = std::make_unique<filesystem::HostPathDevice>("\\Device\\" + name, name, false);
-    ASSERT_TRUE(device->Initialize());
-    file_system.AddDevice(std::move(device));
-    file_system.RegisterSymbolicLink(name + ":", "\\Device\\" + name);
+class SampleTest : public testing::Test {
+ protected:
+  SampleTest() {
+    std::filesystem::copy(SAMPLE_GAME, "game", std::filesystem::copy_options::recursive);
+    std::filesystem::remove("game/data/frames.dat");  // nobody wants to wait for them
+    Start();
   }
-  system::KernelState kernel_state({.memory = &program.memory,
-                                    .function_dispatcher = &program.dispatcher,
-                                    .export_tables = &export_tables,
-                                    .file_system = &file_system});
+
+  // What the application does with a game folder.
+  void Start() {
+    runtime_.reset();
+    runtime_ = std::make_unique<Runtime>("game", "user", "", "");
+    RuntimeConfig config;
+    config.post_init_hook = InstallSystemModules;
+    ASSERT_EQ(runtime_->Setup(image_info, std::move(config)), X_STATUS_SUCCESS);
+    image_info.after_setup(runtime_->kernel_state());
+    ASSERT_EQ(runtime_->LoadXexImage(kImagePath), X_STATUS_SUCCESS);
+  }
+
+  std::unique_ptr<Runtime> runtime_;
+};
+
+TEST_F(SampleTest, RunsFromItsExecutable) {
   const auto sink = std::make_shared<LogCaptureSink>();
   sink->set_pattern("%v");
   AddLogSink(sink);
-
-  // Twice, as a second start of the program would find it.
   for (int run = 0; run < 2; ++run) {
-    const auto thread =
-        system::MakeObject<system::XThread>(&kernel_state, 0x10000, 0, kMain, 0, 0, true, true);
-    ASSERT_EQ(thread->Create(), X_STATUS_SUCCESS);
+    if (run) Start();
+    const auto thread = runtime_->PrepareModuleLaunch();
+    ASSERT_TRUE(thread);
+    thread->Resume();
     EXPECT_EQ(thread->WaitForSignal(0, 0, false, nullptr), X_STATUS_SUCCESS);
-    program.memory.ZeroGuest(sample::kWorkerCount, 4);
   }
 
   std::vector<CapturedLogEntry> entries;
@@ -55,10 +58,36 @@ TEST(Sample, PrintsCountsWithThreadsAndKeepsASaveFile) {
       printed.push_back(entry.text.substr(at + 8));
     }
   }
-  EXPECT_THAT(printed, testing::ElementsAre("(null) has started", "4 threads counted to 4000",
-                                            "hello", "this is run 1", "finished",
-                                            "(null) has started", "4 threads counted to 4000",
-                                            "hello", "this is run 2", "finished"));
+  EXPECT_THAT(printed, testing::ElementsAre(
+                           "game:\\5-qx4mp_demo.xex has started", "4 threads counted to 4000",
+                           "Hello from the game folder.", "this is run 1", "finished",
+                           "game:\\5-qx4mp_demo.xex has started", "4 threads counted to 4000",
+                           "Hello from the game folder.", "this is run 2", "finished"));
+}
+
+int library_calls;
+
+// The program's own table does not hold the target.
+TEST_F(SampleTest, ResolvesIndirectCallsThatMissTheTable) {
+  constexpr uint32_t kTry = 0x820C04D0;
+  constexpr uint32_t kLibraryCode = 0x88010000;
+  runtime::FunctionDispatcher& dispatcher = *runtime_->function_dispatcher();
+  memory::Memory& memory = *runtime_->memory();
+  ASSERT_TRUE(dispatcher.InitializeFunctionTable(kLibraryCode, 0x100, 0x88000000, 0x20000, false));
+  dispatcher.SetFunction(kLibraryCode, [](PPCContext&, uint8_t*) { ++library_calls; });
+  const uint32_t lone_return = memory.AllocKernelMemory(8);
+  *memory.TranslateVirtual<be_u32>(lone_return) = 0x4E800020;
+
+  test::GuestThread thread(memory, dispatcher);
+  EXPECT_EQ(thread.Call(kTry, {kLibraryCode, 0}), 0u);
+  EXPECT_EQ(library_calls, 1);
+  EXPECT_EQ(thread.Call(kTry, {lone_return, 0}), 0u);
+  EXPECT_EQ(thread.context().indirect_target, lone_return);
+
+  // Empty memory, the program's code without a function, a device, memory that nobody has.
+  for (const uint32_t target : {lone_return + 4, 0x820C0004u, 0x7FC80000u, 0x20000000u}) {
+    EXPECT_DEATH(thread.Call(kTry, {target, 0}), fmt::format("guest address 0x{:08X}", target));
+  }
 }
 
 }  // namespace

@@ -42,17 +42,17 @@ class GuestProgram {
 // What a host thread needs to run guest code.
 class GuestThread {
  public:
-  explicit GuestThread(GuestProgram& program)
-      : program_(program),
-        state_(0xFFFFFFFF, program.memory.AllocKernelMemory(kStackSize) + kStackSize,
-               program.memory.AllocKernelMemory(sizeof(KPCR)), &program.memory) {
+  GuestThread(memory::Memory& memory, runtime::FunctionDispatcher& dispatcher)
+      : dispatcher_(dispatcher),
+        state_(0xFFFFFFFF, memory.AllocKernelMemory(kStackSize) + kStackSize,
+               memory.AllocKernelMemory(sizeof(KPCR)), &memory) {
     state_.InitializeFloatingPoint();
   }
+  explicit GuestThread(GuestProgram& program) : GuestThread(program.memory, program.dispatcher) {}
 
   // The result as the guest leaves it in r3.
   uint64_t Call(uint32_t address, std::initializer_list<uint64_t> arguments = {}) {
-    return program_.dispatcher.ExecuteWithArgs(&state_, address, arguments.begin(),
-                                               arguments.size());
+    return dispatcher_.ExecuteWithArgs(&state_, address, arguments.begin(), arguments.size());
   }
 
   system::GuestThreadState* state() { return &state_; }
@@ -61,7 +61,7 @@ class GuestThread {
  private:
   static constexpr uint32_t kStackSize = 0x10000;
 
-  GuestProgram& program_;
+  runtime::FunctionDispatcher& dispatcher_;
   system::GuestThreadState state_;
 };
 
