@@ -1,5 +1,7 @@
 // Guests take these locks all the time, so the ways that need no kernel run as guest code does: on
-// guest memory alone, and without a HostScope, since a thread can be stopped anywhere in them.
+// guest memory alone, and without a HostScope, since a thread can be stopped anywhere in them. The
+// others are functions of their own, which keeps registers off the stack here: an atomic operation
+// waits for every store before it.
 
 #include "xboxkrnl/critical_section.h"
 
@@ -43,7 +45,8 @@ bool TryEnter(GuestCriticalSection& section, uint32_t thread) {
   return true;
 }
 
-void EnterContended(GuestCriticalSection& section, uint32_t thread) {
+[[gnu::noinline]] void EnterContended(GuestCriticalSection& section, uint32_t thread) {
+  platform::HostScope host;
   constexpr uint32_t kWaitReason = 8;
   for (uint32_t attempts = section.header.absolute * 256; attempts; --attempts) {
     if (LockCount(section).load(std::memory_order_relaxed) == -1 && TryEnter(section, thread)) {
@@ -60,6 +63,11 @@ void EnterContended(GuestCriticalSection& section, uint32_t thread) {
   }
   section.owner = thread;
   section.recursion_count = 1;
+}
+
+[[gnu::noinline]] void WakeWaiter(GuestCriticalSection& section) {
+  platform::HostScope host;
+  KeSetEventImpl(&section.header, 1, false);
 }
 
 }  // namespace
@@ -79,9 +87,7 @@ ZUB_EXPORT(RtlInitializeCriticalSectionAndSpinCount);
 extern "C" void __imp__RtlEnterCriticalSection(PPCContext& context, uint8_t* base) {
   GuestCriticalSection& section = SectionArgument(context, base);
   const uint32_t thread = CallingThread(context, base);
-  if (TryEnter(section, thread)) return;
-  platform::HostScope host;
-  EnterContended(section, thread);
+  if (!TryEnter(section, thread)) EnterContended(section, thread);
 }
 
 extern "C" void __imp__RtlTryEnterCriticalSection(PPCContext& context, uint8_t* base) {
@@ -97,9 +103,7 @@ extern "C" void __imp__RtlLeaveCriticalSection(PPCContext& context, uint8_t* bas
     return;
   }
   section.owner = 0;
-  if (--LockCount(section) == -1) return;
-  platform::HostScope host;
-  KeSetEventImpl(&section.header, 1, false);
+  if (--LockCount(section) != -1) WakeWaiter(section);
 }
 
 }  // namespace zub::kernel::xboxkrnl
