@@ -43,12 +43,14 @@ TEST(Log, WarningsBeforeTheSetUpReachTheErrorStream) {
   ZUB_WARN(Core, "watch out {}", 7);
   EXPECT_EQ(testing::internal::GetCapturedStderr(), "[warning] [core] watch out 7\n");
 
-  // A log file takes over from there.
+  // With a log file, only errors do.
   zub::InitLogging({.app_name = "app"});
   testing::internal::CaptureStderr();
-  ZUB_ERROR(Core, "in the file");
-  EXPECT_EQ(testing::internal::GetCapturedStderr(), "");
-  EXPECT_THAT(ReadFile("logs/app_001.log"), HasSubstr("[error] [core] [t"));
+  ZUB_WARN(Core, "in the file");
+  ZUB_ERROR(Core, "in both");
+  EXPECT_EQ(testing::internal::GetCapturedStderr(), "[error] [core] in both\n");
+  EXPECT_THAT(ReadFile("logs/app_001.log"),
+              testing::ContainsRegex("\\[warning\\] \\[core\\] \\[t[0-9]+\\] in the file"));
 }
 
 TEST(Log, CategoriesAreKnownByName) {

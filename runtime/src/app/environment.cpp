@@ -1,7 +1,5 @@
 // The first step of the start-up: folders, configuration file, logging.
 
-#include <spdlog/sinks/stdout_color_sinks.h>
-
 #include "zub/app/zub_app.h"
 #include "zub/core/config_file.h"
 #include "zub/core/flags.h"
@@ -78,11 +76,6 @@ void ZubApp::SetupLogging() {
   }
   InitLogging(config);
   RegisterLogLevelCallback();
-  // Whoever started the program from a terminal sees there what went wrong.
-  const auto terminal = std::make_shared<spdlog::sinks::stderr_color_sink_mt>();
-  terminal->set_level(spdlog::level::err);
-  SetConsoleSink(terminal);
-  SetConsolePattern("[%^%l%$] [%n] %v");
   log_capture_ = std::make_shared<LogCaptureSink>();
   AddLogSink(log_capture_);
 }

@@ -1,5 +1,6 @@
 #include "zub/core/log.h"
 
+#include <spdlog/sinks/stdout_sinks.h>
 #include <spdlog/spdlog.h>
 
 #include <algorithm>
@@ -21,12 +22,19 @@ void ReportFirstFailure(const std::string& reason) {
   });
 }
 
+LogSink MakeTerminalSink() {
+  const auto sink = std::make_shared<spdlog::sinks::stderr_sink_mt>();
+  sink->set_pattern("[%l] [%n] %v");
+  sink->set_level(spdlog::level::warn);
+  return sink;
+}
+
 std::vector<LogSink> SinksOf(const LogState& state, const std::string& category) {
   std::vector<LogSink> sinks;
   const auto own = state.config.category_sinks.find(category);
   const bool has_own = own != state.config.category_sinks.end();
   if (!has_own || !state.config.category_sinks_only) {
-    for (const LogSink& sink : {LogSink(state.start_sink), state.console_sink, state.file_sink}) {
+    for (const LogSink& sink : {state.terminal_sink, state.console_sink, state.file_sink}) {
       if (sink) sinks.push_back(sink);
     }
     sinks.insert(sinks.end(), state.extra_sinks.begin(), state.extra_sinks.end());
@@ -84,17 +92,8 @@ void CategoryLogger::flush_() {
   logger::flush_();
 }
 
-StartSink::StartSink() { set_pattern("[%l] [%n] %v"); }
-
-void StartSink::sink_it_(const spdlog::details::log_msg& message) {
-  if (silent_ || message.level < spdlog::level::warn) return;
-  spdlog::memory_buf_t line;
-  formatter_->format(message, line);
-  std::fwrite(line.data(), 1, line.size(), stderr);
-}
-
 LogState& GetLogState() {
-  static LogState& state = *new LogState{.start_sink = std::make_shared<StartSink>()};
+  static LogState& state = *new LogState{.terminal_sink = MakeTerminalSink()};
   return state;
 }
 

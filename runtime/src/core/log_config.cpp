@@ -126,7 +126,7 @@ void InitLogging(const LogConfig& config) {
     } catch (const std::exception& error) {
       problem = error.what();
     }
-    if (state.file_sink) state.start_sink->Silence();
+    if (state.file_sink) state.terminal_sink->set_level(spdlog::level::err);
     state.extra_sinks = config.sinks;
     state.initialised = true;
     for (size_t id = 0; id < state.categories.size(); ++id) StartLogger(state, id);
@@ -154,7 +154,7 @@ void ShutdownLogging() {
     state.LoggerOf(state.categories[id])->SetSinks({});
   }
   spdlog::shutdown();
-  state.start_sink = std::make_shared<StartSink>();
+  state.terminal_sink->set_level(spdlog::level::warn);
   state.console_sink = nullptr;
   state.file_sink = nullptr;
   state.extra_sinks.clear();

@@ -1,9 +1,6 @@
 // The logging state that log.h and log_config.h share.
 #pragma once
 
-#include <spdlog/sinks/base_sink.h>
-
-#include <atomic>
 #include <deque>
 #include <mutex>
 #include <vector>
@@ -29,21 +26,6 @@ class CategoryLogger final : public spdlog::logger {
   std::recursive_mutex mutex_;  // recursive, because a message may flush
 };
 
-// Shows warnings and errors to whoever started the program, for as long as there is no log file to
-// look them up in.
-class StartSink final : public spdlog::sinks::base_sink<std::mutex> {
- public:
-  StartSink();
-
-  void Silence() { silent_ = true; }
-
- private:
-  void sink_it_(const spdlog::details::log_msg& message) override;
-  void flush_() override {}
-
-  std::atomic<bool> silent_{false};
-};
-
 // Lives to the end of the process, since static objects and detached threads log to the last.
 struct LogState {
   std::mutex mutex;  // guards all of it; nothing logs under it
@@ -52,7 +34,9 @@ struct LogState {
   LogConfig config;
 
   std::deque<LogCategory> categories;
-  std::shared_ptr<StartSink> start_sink;
+  // For whoever started the program: errors, and warnings while there is no log file to look them
+  // up in.
+  LogSink terminal_sink;
   LogSink console_sink;
   LogSink file_sink;
   std::vector<LogSink> extra_sinks;
