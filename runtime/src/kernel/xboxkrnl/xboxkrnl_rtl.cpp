@@ -4,16 +4,14 @@
 // way.
 
 #include <algorithm>
-#include <array>
 #include <cstring>
 #include <string_view>
 
 #include "xboxkrnl/crc32.h"
 #include "zub/core/endian.h"
 #include "zub/core/log.h"
-#include "zub/core/swap_copy.h"
-#include "zub/core/text.h"
 #include "zub/kernel/export_binding.h"
+#include "zub/kernel/guest_text.h"
 #include "zub/system/guest_records.h"
 #include "zub/system/kernel_state.h"
 #include "zub/system/memory.h"
@@ -72,20 +70,9 @@ void CopyString(MappedPtr<ANSI_STRING> destination, MappedPtr<ANSI_STRING> sourc
   destination->length = length;
 }
 
-// Guests hand over whatever they have read: bad units become U+FFFD.
 std::string ReadUnicodeString(MappedPtr<GuestUnicodeString> source) {
-  if (!source || !source->length) return {};
-  std::u16string text(source->length / 2, 0);
-  SwapCopy16Unaligned(text.data(), GuestMemory().TranslateVirtual(source->buffer), text.size());
-  for (size_t i = 0; i < text.size(); ++i) {
-    const bool leads = (text[i] & 0xFC00) == 0xD800;
-    if (leads && i + 1 < text.size() && (text[i + 1] & 0xFC00) == 0xDC00) {
-      ++i;
-    } else if ((text[i] & 0xF800) == 0xD800) {
-      text[i] = 0xFFFD;
-    }
-  }
-  return Utf16ToUtf8(text);
+  if (!source) return {};
+  return ReadWideText(GuestMemory().TranslateVirtual<be_u16>(source->buffer), source->length / 2);
 }
 
 }  // namespace
@@ -105,9 +92,7 @@ uint32_t RtlCompareMemoryUlong_entry(MappedPtr<be_u32> source, uint32_t length, 
 ZUB_EXPORT(RtlCompareMemoryUlong);
 
 void RtlFillMemoryUlong_entry(MappedPtr<be_u32> destination, uint32_t length, uint32_t pattern) {
-  be_u32 word;
-  word = pattern;
-  std::fill_n(destination.get(), length / 4, word);
+  std::fill_n(destination.get(), length / 4, pattern);
 }
 ZUB_EXPORT(RtlFillMemoryUlong);
 
