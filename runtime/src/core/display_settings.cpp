@@ -14,10 +14,12 @@ ZUB_FLAG_INT32(window_height, 0, "UI/Window",
                "Startup window height in logical pixels (0 = use app default)")
     .range(0, 8192)
     .lifecycle(Lifecycle::kRequiresRestart);
-ZUB_FLAG_INT32(video_mode_width, 1280, "GPU", "Guest video mode width in pixels")
+ZUB_FLAG_INT32(video_mode_width, zub::ui::kDefaultVideoModeWidth, "GPU",
+               "Guest video mode width in pixels")
     .range(640, 4095)
     .lifecycle(Lifecycle::kRequiresRestart);
-ZUB_FLAG_INT32(video_mode_height, 720, "GPU", "Guest video mode height in pixels")
+ZUB_FLAG_INT32(video_mode_height, zub::ui::kDefaultVideoModeHeight, "GPU",
+               "Guest video mode height in pixels")
     .range(480, 4095)
     .lifecycle(Lifecycle::kRequiresRestart);
 ZUB_FLAG_STRING(resolution, "", "GPU",

@@ -204,12 +204,12 @@ void UnregisterFlag(std::string_view name) {
   const auto found = registry.positions.find(name);
   if (found == registry.positions.end()) return;
 
-  const size_t removed = found->second;
-  registry.positions.erase(found);
-  registry.flags.erase(registry.flags.begin() + removed);
-  for (auto& [other, position] : registry.positions) position -= position > removed;
   RemoveFlagChangeCallbacks(name);
   std::erase(registry.pending_restart, name);
+  const size_t removed = found->second;
+  registry.positions.erase(found);
+  for (auto& [other, position] : registry.positions) position -= position > removed;
+  registry.flags.erase(registry.flags.begin() + removed);
 }
 
 void UpdateFlag(const std::string& name, std::function<void(FlagEntry&)> edit) {

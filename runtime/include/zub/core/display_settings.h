@@ -18,6 +18,10 @@ ZUB_DECLARE_DOUBLE(video_mode_refresh_rate);
 
 namespace zub::ui {
 
+// A video mode of another size was asked for by itself, and follows neither window nor preset.
+inline constexpr int32_t kDefaultVideoModeWidth = 1280;
+inline constexpr int32_t kDefaultVideoModeHeight = 720;
+
 // "1080p", "4k" or "1280x720". The outputs are written on success only.
 bool ParseResolutionPreset(std::string_view text, int32_t* width, int32_t* height);
 

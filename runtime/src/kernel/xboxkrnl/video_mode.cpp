@@ -5,20 +5,14 @@
 #include "zub/core/display_settings.h"
 
 namespace zub::kernel::xboxkrnl {
-namespace {
 
-// Defaults are compared here and not in the registry: the GPU's registers ask for the mode all the
-// time.
-constexpr int32_t kDefaultWidth = 1280;
-constexpr int32_t kDefaultHeight = 720;
-
-}  // namespace
-
+// The GPU's registers ask for the mode all the time, so the registry has no part in it unless a
+// preset is set.
 void FillVideoMode(GuestVideoMode* mode) {
   int32_t width = FLAGS(video_mode_width);
   int32_t height = FLAGS(video_mode_height);
-  const bool follows_width = width == kDefaultWidth;
-  const bool follows_height = height == kDefaultHeight;
+  const bool follows_width = width == ui::kDefaultVideoModeWidth;
+  const bool follows_height = height == ui::kDefaultVideoModeHeight;
   if ((follows_width || follows_height) && !FLAGS(resolution).empty()) {
     int32_t preset_width = width;
     int32_t preset_height = height;

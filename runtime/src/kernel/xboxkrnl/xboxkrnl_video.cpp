@@ -65,12 +65,6 @@ GuestVideoMode CurrentVideoMode() {
   return mode;
 }
 
-be_u32 BigEndian(uint32_t value) {
-  be_u32 word;
-  word = value;
-  return word;
-}
-
 // Null for a runtime without a GPU.
 system::IGraphicsSystem* GraphicsSystem() {
   const Runtime* runtime = system::KernelState::Shared()->runtime();
@@ -139,7 +133,7 @@ ZUB_EXPORT(VdEnableRingBufferRPtrWriteBack);
 void VdGetSystemCommandBuffer_entry(MappedPtr<be_u32> buffer, MappedPtr<be_u32> second) {
   constexpr size_t kWords = 148 / 4;
   if (buffer) {
-    std::fill_n(buffer.get(), kWords, be_u32{});
+    std::fill_n(buffer.get(), kWords, 0u);
     *buffer = 0xBEEF0000;
   }
   if (second) *second = 0xBEEF0001;
@@ -151,7 +145,7 @@ uint32_t VdInitializeScalerCommandBuffer_entry(ArgumentReader arguments) {
   for (int i = 0; i < kScalerArguments; ++i) arguments.Next<uint32_t>();
   const auto buffer = arguments.Next<MappedPtr<be_u32>>();
   const uint32_t word_count = arguments.Next<uint32_t>();
-  if (buffer) std::fill_n(buffer.get(), word_count, BigEndian(kEmptyPacket));
+  if (buffer) std::fill_n(buffer.get(), word_count, kEmptyPacket);
   return word_count;
 }
 ZUB_EXPORT(VdInitializeScalerCommandBuffer);
@@ -206,7 +200,7 @@ void VdSwap_entry(MappedPtr<SwapPacket> packet, MappedPtr<be_u32> fetch, uint32_
   result.front_buffer = physical;
   result.width = *width;
   result.height = *height;
-  std::fill(std::begin(result.padding), std::end(result.padding), BigEndian(kEmptyPacket));
+  std::fill(std::begin(result.padding), std::end(result.padding), kEmptyPacket);
   *packet = result;
 }
 ZUB_EXPORT(VdSwap);
