@@ -275,7 +275,9 @@ std::string ApplyPatch(Bytes patch_file, const std::optional<ImageKey>& key,
   }
   header.resize(header_size);
   const SecurityInformation* security = FindSecurityInformation(header);
-  if (!security || !security->image_size || security->image_size > kLargestImage) return kBroken;
+  if (FieldsOf(header).empty() || !security || !security->image_size ||
+      security->image_size > kLargestImage)
+    return kBroken;
 
   std::vector<uint8_t> image = executable->image;
   image.resize(std::max<size_t>(image.size(), security->image_size));

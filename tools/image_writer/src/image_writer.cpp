@@ -329,11 +329,11 @@ Bytes HeaderOf(const Image& image, const Bytes& bytes, const Bytes& format,
   if (image.stack_size) writer.AddValue(kDefaultStackSize, image.stack_size);
   if (image.system_flags) writer.AddValue(kSystemFlags, image.system_flags);
   if (image.tls) {
-    be_u32 tls[4];
-    tls[0] = image.tls->slot_count;
-    tls[1] = image.tls->raw_data_address;
-    tls[2] = image.tls->data_size;
-    tls[3] = image.tls->raw_data_size;
+    TlsDescription tls{};
+    tls.slot_count = image.tls->slot_count;
+    tls.raw_data_address = image.tls->raw_data_address;
+    tls.data_size = image.tls->data_size;
+    tls.raw_data_size = image.tls->raw_data_size;
     writer.AddRecord(kTls, BytesOf(tls));
   }
   ExecutionInformation information{};

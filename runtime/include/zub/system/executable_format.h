@@ -32,13 +32,15 @@ enum FieldKey : uint32_t {
   kImports = 0x000103FF,
   kTls = 0x00020104,
   kDefaultStackSize = 0x00020200,
-  kSystemFlags = 0x00030000,
+  kSystemFlags = 0x00030000,  // one bit for each privilege
   kExecutionInformation = 0x00040006,
 };
 
 struct Field {
   be_u32 key;
   be_u32 value;
+
+  bool is_itself() const { return (key & 0xFF) <= 1; }
 };
 
 struct Header {
@@ -82,6 +84,14 @@ struct SecurityInformation {
 static_assert(offsetof(SecurityInformation, load_address) == 0x110);
 static_assert(offsetof(SecurityInformation, image_key) == 0x150);
 static_assert(sizeof(SecurityInformation) == 0x184);
+
+struct TlsDescription {
+  be_u32 slot_count;
+  be_u32 raw_data_address;
+  be_u32 data_size;
+  be_u32 raw_data_size;
+};
+static_assert(sizeof(TlsDescription) == 16);
 
 struct ExecutionInformation {
   be_u32 media_id;

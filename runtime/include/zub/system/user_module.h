@@ -7,26 +7,11 @@
 #include <string>
 #include <string_view>
 
+#include "zub/system/executable_format.h"
 #include "zub/system/guest_image.h"
 #include "zub/system/module.h"
 
 namespace zub::system {
-
-// Optional header fields of an image.
-enum ImageHeaderKey : uint32_t {
-  kImageTlsDescription = 0x00020104,  // TlsDescription
-  kImageDefaultStackSize = 0x00020200,
-  kImageSystemFlags = 0x00030000,           // one bit for each privilege
-  kImageExecutionInformation = 0x00040006,  // the title id is its fourth word
-};
-
-struct TlsDescription {
-  be_u32 slot_count;
-  be_u32 raw_data_address;
-  be_u32 data_size;
-  be_u32 raw_data_size;
-};
-static_assert(sizeof(TlsDescription) == 16);
 
 class UserModule : public XModule {
  public:
@@ -42,12 +27,17 @@ class UserModule : public XModule {
   uint32_t stack_size() const { return stack_size_; }
   uint32_t ReadTitleId() const;  // 0 when the image has none
 
-  // In the host's copy of the header: the field's data, big-endian. NOT_FOUND when absent.
+  // In the host's copy of the header: the field's data, big-endian. NOT_FOUND when absent. Keys are
+  // those of runtime::executable.
   X_STATUS LookupHeaderField(uint32_t key, const void** out_data) const;
+  // Null also when the header ends within the record.
   template <class T>
   const T* FindHeaderField(uint32_t key) const {
     const void* data = nullptr;
-    return XSucceeded(LookupHeaderField(key, &data)) ? static_cast<const T*>(data) : nullptr;
+    if (XFailed(LookupHeaderField(key, &data))) return nullptr;
+    const std::span<const uint8_t> header = image()->header();
+    const size_t offset = static_cast<const uint8_t*>(data) - header.data();
+    return sizeof(T) <= header.size() - offset ? static_cast<const T*>(data) : nullptr;
   }
 
   // In the guest's copy: the value, or the guest address of the data.

@@ -115,7 +115,7 @@ ZUB_EXPORT(XexGetProcedureAddress);
 bool XexCheckExecutablePrivilege_entry(uint32_t privilege) {
   const auto module = KernelState::Shared()->ExecutableModule();
   if (!module || privilege >= 32) return false;
-  return module->LookupGuestHeaderField(system::kImageSystemFlags) >> privilege & 1;
+  return module->LookupGuestHeaderField(runtime::executable::kSystemFlags) >> privilege & 1;
 }
 ZUB_EXPORT(XexCheckExecutablePrivilege);
 

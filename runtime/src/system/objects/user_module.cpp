@@ -9,37 +9,19 @@
 namespace zub::system {
 namespace {
 
-constexpr uint32_t kDefaultStackSize = 0x100000;
+using namespace runtime::executable;
+
+constexpr uint32_t kUsualStackSize = 0x100000;
 constexpr uint32_t kLargestStackSize = 0x400000;
 
-struct ImageHeaderField {
-  be_u32 key;
-  be_u32 value;
-
-  // The lowest byte of the key tells what the value is: itself, or an offset in the header.
-  bool is_offset() const { return (key & 0xFF) > 1; }
-  bool is_addressed() const { return (key & 0xFF) == 1; }
-};
-
-struct ImageHeader {
-  uint8_t unused_00[20];
-  be_u32 field_count;
-  ImageHeaderField fields[];
-};
-static_assert(offsetof(ImageHeader, fields) == 24);
-
 // Only the first field of a key counts.
-const ImageHeaderField* FindField(const ImageHeader& header, uint32_t key) {
-  for (uint32_t i = 0; i < header.field_count; ++i) {
-    if (header.fields[i].key == key) return &header.fields[i];
-  }
-  return nullptr;
+const Field* FindField(const Header& header, uint32_t key) {
+  const auto* const fields = reinterpret_cast<const Field*>(&header + 1);
+  const auto* const end = fields + header.field_count;
+  const auto* const field =
+      std::find_if(fields, end, [&](const Field& each) { return each.key == key; });
+  return field == end ? nullptr : field;
 }
-
-struct ExecutionInformation {
-  uint8_t unused_00[12];
-  be_u32 title_id;
-};
 
 }  // namespace
 
@@ -69,26 +51,28 @@ X_STATUS UserModule::LoadFromFile(std::string_view path) {
     if (!guest_header_) return X_STATUS_NO_MEMORY;
     std::memcpy(GuestMemory()->TranslateVirtual(guest_header_), header.data(), header.size());
   }
-  const uint32_t stack_size = LookupGuestHeaderField(kImageDefaultStackSize);
-  stack_size_ = std::min(stack_size ? stack_size : kDefaultStackSize, kLargestStackSize);
+  const uint32_t stack_size = LookupGuestHeaderField(kDefaultStackSize);
+  stack_size_ = std::min(stack_size ? stack_size : kUsualStackSize, kLargestStackSize);
   return X_STATUS_SUCCESS;
 }
 
 uint32_t UserModule::ReadTitleId() const {
-  const auto* information = FindHeaderField<ExecutionInformation>(kImageExecutionInformation);
+  const auto* information = FindHeaderField<ExecutionInformation>(kExecutionInformation);
   return information ? information->title_id.value() : 0;
 }
 
 X_STATUS UserModule::LookupHeaderField(uint32_t key, const void** out_data) const {
   *out_data = nullptr;
   const std::span<const uint8_t> header = image() ? image()->header() : std::span<const uint8_t>();
-  if (header.size() < sizeof(ImageHeader)) return X_STATUS_NOT_FOUND;
-  const ImageHeaderField* field =
-      FindField(*reinterpret_cast<const ImageHeader*>(header.data()), key);
+  if (header.size() < sizeof(Header)) return X_STATUS_NOT_FOUND;
+  const Field* field = FindField(*reinterpret_cast<const Header*>(header.data()), key);
   if (!field) return X_STATUS_NOT_FOUND;
-  if (field->is_offset() && field->value >= header.size()) return X_STATUS_INVALID_IMAGE_FORMAT;
-  *out_data = field->is_offset() ? static_cast<const void*>(header.data() + field->value)
-                                 : static_cast<const void*>(&field->value);
+  if (field->is_itself()) {
+    *out_data = &field->value;
+    return X_STATUS_SUCCESS;
+  }
+  if (field->value >= header.size()) return X_STATUS_INVALID_IMAGE_FORMAT;
+  *out_data = header.data() + field->value;
   return X_STATUS_SUCCESS;
 }
 
@@ -108,11 +92,12 @@ uint32_t UserModule::LookupGuestHeaderField(uint32_t key) const {
 X_STATUS UserModule::LookupGuestHeaderFieldIn(const memory::Memory& memory, const void* header,
                                               uint32_t key, uint32_t* out_value) {
   *out_value = 0;
-  const ImageHeaderField* field = FindField(*static_cast<const ImageHeader*>(header), key);
+  const Field* field = FindField(*static_cast<const Header*>(header), key);
   if (!field) return X_STATUS_NOT_FOUND;
-  if (field->is_offset()) {
+  // The lowest byte of the key tells whether the guest wants the value or its place.
+  if (!field->is_itself()) {
     *out_value = memory.GuestAddressOf(header) + field->value;
-  } else if (field->is_addressed()) {
+  } else if (field->key & 0xFF) {
     *out_value = memory.GuestAddressOf(&field->value);
   } else {
     *out_value = field->value;

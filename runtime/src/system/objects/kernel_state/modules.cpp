@@ -98,11 +98,13 @@ void KernelState::SetExecutableModule(object_ref<UserModule> module) {
   const uint32_t process_address =
       kernel_block_address_ + offsetof(GuestKernelBlock, title_process);
   std::memcpy(process.bytes_18, "\x0A\x0D\x11", 3);
-  if (const uint32_t stack_size = module->LookupGuestHeaderField(kImageDefaultStackSize)) {
+  if (const uint32_t stack_size =
+          module->LookupGuestHeaderField(runtime::executable::kDefaultStackSize)) {
     process.default_stack_size =
         std::max((stack_size + kPageSize - 1) / kPageSize * kPageSize, kMinimumStackSize);
   }
-  const auto* tls = module->FindHeaderField<TlsDescription>(kImageTlsDescription);
+  const auto* tls =
+      module->FindHeaderField<runtime::executable::TlsDescription>(runtime::executable::kTls);
   if (tls) {
     process.tls_data_size = tls->data_size;
     process.tls_raw_data_size = tls->raw_data_size;

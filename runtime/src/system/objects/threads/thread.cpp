@@ -168,7 +168,8 @@ void XThread::ReserveTlsBlock() {
   uint32_t data_size = 0;
   uint32_t raw_data_size = 0;
   if (const object_ref<UserModule> module = OwnerKernelState()->ExecutableModule()) {
-    if (const auto* tls = module->FindHeaderField<TlsDescription>(kImageTlsDescription)) {
+    if (const auto* tls = module->FindHeaderField<runtime::executable::TlsDescription>(
+            runtime::executable::kTls)) {
       slot_count = tls->slot_count;
       raw_data_address = tls->raw_data_address;
       data_size = tls->data_size;
