@@ -5,7 +5,9 @@
 #include <spdlog/spdlog.h>
 
 #include <algorithm>
+#include <cctype>
 #include <charconv>
+#include <cstdio>
 #include <cstdlib>
 
 #include "log_state.h"
@@ -159,6 +161,12 @@ void ShutdownLogging() {
   state.file_sink = nullptr;
   state.extra_sinks.clear();
   state.early = state.initialised = false;
+}
+
+void LeaveProcess(int exit_code) {
+  ShutdownLogging();
+  std::fflush(stdout);
+  std::_Exit(exit_code);
 }
 
 void AddLogSink(const LogSink& sink) {

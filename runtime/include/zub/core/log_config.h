@@ -41,6 +41,9 @@ void InitLogging(const LogConfig& config);
 void InitLogging(std::optional<std::string> file_path, LogLevel level);
 void ShutdownLogging();
 
+// Ends the process at once and keeps its log. Nothing is destroyed, since other threads still run.
+[[noreturn]] void LeaveProcess(int exit_code);
+
 void AddLogSink(const LogSink& sink);
 void RemoveLogSink(const LogSink& sink);
 void AddCategorySink(LogCategoryId id, const LogSink& sink);

@@ -6,6 +6,7 @@
 #include "zub/core/clock.h"
 #include "zub/core/global_mutex.h"
 #include "zub/core/log.h"
+#include "zub/core/log_config.h"
 #include "zub/core/text.h"
 #include "zub/filesystem/virtual_file_system.h"
 #include "zub/system/export_tables.h"
@@ -70,15 +71,6 @@ bool CallEntryPoint(UserModule& module, EntryPointReason reason) {
   const uint64_t arguments[] = {module.record_address(), reason, 0};
   return static_cast<uint32_t>(module.OwnerKernelState()->function_dispatcher()->ExecuteWithArgs(
       thread->thread_state(), module.entry_point(), arguments, std::size(arguments)));
-}
-
-// What still runs would use what the caller takes down next.
-[[noreturn]] void LeaveProcess(XThread& thread) {
-  ZUB_CRITICAL(Core, "Thread '{}' did not end; leaving the process", thread.thread_name());
-  for (const LogCategory* category : GetLogCategories()) {
-    if (category->logger) category->logger->flush();
-  }
-  std::_Exit(EXIT_SUCCESS);
 }
 
 }  // namespace
@@ -385,7 +377,9 @@ void KernelState::TerminateTitle() {
       const int64_t timeout = deadline > now ? deadline - now : 0;
       if (thread::Wait(thread->HostWaitHandle(), false, timeout) ==
           thread::WaitOutcome::kTimedOut) {
-        LeaveProcess(*thread);
+        // It would use what the caller takes down next.
+        ZUB_CRITICAL(Core, "Thread '{}' did not end; leaving the process", thread->thread_name());
+        LeaveProcess(EXIT_SUCCESS);
       }
     }
   }
