@@ -285,8 +285,10 @@ BOOL FlushFileBuffers(HANDLE handle) {
 }
 
 BOOL GetFileAttributesExW(LPCWSTR path, GET_FILEEX_INFO_LEVELS, LPVOID data) {
-  if (FillAttributes(AT_FDCWD, FindHostPath(path).c_str(),
-                     static_cast<WIN32_FILE_ATTRIBUTE_DATA*>(data))) {
+  auto* const attributes = static_cast<WIN32_FILE_ATTRIBUTE_DATA*>(data);
+  const std::string name = HostName(path);
+  if (FillAttributes(AT_FDCWD, name.c_str(), attributes) ||
+      (errno == ENOENT && FillAttributes(AT_FDCWD, FindHostPath(name).c_str(), attributes))) {
     return TRUE;
   }
   SetLastErrorFromErrno();

@@ -82,6 +82,7 @@ X_STATUS StoredFile::Write(const void* buffer, uint32_t length, uint64_t offset,
   const uint64_t end = offset + length;
   if (!handle_->Write(offset, buffer, length, &written)) {
     const X_STATUS failure = StatusFromLastError();
+    if (failure == X_STATUS_ACCESS_VIOLATION) return failure;  // the guest's own memory
     const bool was_complete = missing_start_ == missing_end_;
     missing_start_ = was_complete ? offset : std::min(missing_start_, offset);
     missing_end_ = std::max(missing_end_, end);
