@@ -1,9 +1,14 @@
-// What a kernel call costs guest code, beside a call of a plain function.
+// What the kernel costs guest code: a call beside that of a plain function, waking a thread, and
+// looking a handle up.
 
 #include <benchmark/benchmark.h>
 
+#include <atomic>
+
+#include "guest_kernel.h"
 #include "platform/guest_code.h"
 #include "zub/kernel/export_registry.h"
+#include "zub/system/sync_objects.h"
 
 namespace {
 
@@ -34,5 +39,48 @@ void CallPlainFunction(benchmark::State& state) {
   }
 }
 BENCHMARK(CallPlainFunction);
+
+zub::test::GuestKernel& Kernel() {
+  static auto* const kernel = new zub::test::GuestKernel;
+  return *kernel;
+}
+
+uint32_t NewEvent() {
+  const auto handle = Kernel().New<zub::be_u32>();
+  Kernel().Call("NtCreateEvent", handle, 0, 1, 0);
+  return *handle;
+}
+
+// NtSetEvent to a guest thread that waits, and its answer the same way: two wake-ups.
+void WakeGuestThreadAndBack(benchmark::State& state) {
+  Kernel().Run([&] {
+    const uint32_t request = NewEvent();
+    const uint32_t answer = NewEvent();
+    std::atomic<bool> done{false};
+    const auto server = Kernel().Start([&] {
+      for (bool last = false; !last;) {
+        Kernel().Call("NtWaitForSingleObjectEx", request, 1, 0, 0);
+        last = done;
+        Kernel().Call("NtSetEvent", answer, 0);
+      }
+    });
+    const auto ask = [&] {
+      Kernel().Call("NtSetEvent", request, 0);
+      Kernel().Call("NtWaitForSingleObjectEx", answer, 1, 0, 0);
+    };
+    for (auto _ : state) ask();
+    done = true;
+    ask();
+    Kernel().Join(server);
+  });
+}
+BENCHMARK(WakeGuestThreadAndBack)->UseRealTime();
+
+void LookUpHandle(benchmark::State& state) {
+  zub::system::util::ObjectTable* table = Kernel().kernel_state->object_table();
+  const auto event = zub::system::MakeObject<zub::system::XEvent>(Kernel().kernel_state.get());
+  for (auto _ : state) benchmark::DoNotOptimize(table->ObjectRefForHandle(event->handle()));
+}
+BENCHMARK(LookUpHandle)->Threads(1)->Threads(8)->UseRealTime();
 
 }  // namespace

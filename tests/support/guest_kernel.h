@@ -1,10 +1,10 @@
-// A kernel without a title. Test bodies run on its guest threads and call its exports as guest code
-// does, by name and with guest addresses.
+// A kernel without a title, for tests and benchmarks. Their bodies run on its guest threads and
+// call its exports as guest code does, by name and with guest addresses.
 #pragma once
 
-#include <gtest/gtest.h>
-
 #include <cstdint>
+#include <cstdio>
+#include <cstdlib>
 #include <functional>
 #include <string>
 #include <string_view>
@@ -25,6 +25,13 @@
 
 namespace zub::test {
 
+// Nothing goes on without it.
+inline void Require(bool condition, const char* what) {
+  if (condition) return;
+  std::fprintf(stderr, "The guest kernel failed: %s\n", what);
+  std::abort();
+}
+
 class GuestKernel {
  public:
   static constexpr uint32_t kImageBase = 0x82000000;
@@ -37,10 +44,10 @@ class GuestKernel {
   GuestKernel() {
     GuestClock::SetGuestTicksPerSecond(50'000'000);
     GuestClock::SetFileTimeBase(thread::QuerySystemFileTime());
-    EXPECT_TRUE(memory.Initialize());
-    EXPECT_TRUE(
-        dispatcher.InitializeFunctionTable(kCodeBase, kCodeSize, kImageBase, kImageSize, true));
-    EXPECT_TRUE(dispatcher.SetFunction(kRunBody, RunBody));
+    Require(memory.Initialize(), "memory");
+    Require(dispatcher.InitializeFunctionTable(kCodeBase, kCodeSize, kImageBase, kImageSize, true),
+            "function table");
+    Require(dispatcher.SetFunction(kRunBody, RunBody), "function");
     kernel_state = std::make_unique<system::KernelState>(
         system::KernelServices{.memory = &memory,
                                .function_dispatcher = &dispatcher,
@@ -60,11 +67,11 @@ class GuestKernel {
   system::object_ref<system::XThread> Start(std::function<void()> body) {
     auto thread = system::MakeObject<system::XThread>(kernel_state.get(), 0x4000, 0, kRunBody,
                                                       AddBody(std::move(body)), 0, true);
-    EXPECT_EQ(thread->Create(), X_STATUS_SUCCESS);
+    Require(XSucceeded(thread->Create()), "thread");
     return thread;
   }
   static void Join(const system::object_ref<system::XThread>& thread) {
-    EXPECT_EQ(thread->WaitForSignal(0, 0, false, nullptr), X_STATUS_SUCCESS);
+    Require(thread->WaitForSignal(0, 0, false, nullptr) == X_STATUS_SUCCESS, "wait for a thread");
   }
   void Run(std::function<void()> body) { Join(Start(std::move(body))); }
 
@@ -95,12 +102,9 @@ class GuestKernel {
   // MappedPtrs; those after the eighth go to the stack.
   template <class... Arguments>
   uint32_t Call(std::string_view name, Arguments... arguments) {
-    const RecompiledFunction handler =
-        kernel::GetExportRegistry().Find("__imp__" + std::string(name));
-    if (!handler) {
-      ADD_FAILURE() << name;
-      return 0;
-    }
+    const std::string handler_name = "__imp__" + std::string(name);
+    const RecompiledFunction handler = kernel::GetExportRegistry().Find(handler_name);
+    Require(handler, handler_name.c_str());
     PPCContext& context = *system::GuestThreadState::Current()->context();
     const PPCContext saved = context;
     const std::vector<uint32_t> words = {Word(arguments)...};
