@@ -36,6 +36,17 @@ TEST_F(LockExports, SpinLocksRaiseTheLevel) {
   });
 }
 
+// The owner of a lock may have been ended while it ran guest code.
+TEST_F(LockExports, ThreadsThatWaitForALockCanBeEnded) {
+  const auto lock = guest.New<be_u32>();
+  *lock = 1;
+  for (const char* name : {"KfAcquireSpinLock", "KeAcquireSpinLockAtRaisedIrql"}) {
+    const auto waiter = guest.Start([&] { guest.Call(name, lock); });
+    waiter->ForceTerminate(0);
+    GuestKernel::Join(waiter);
+  }
+}
+
 TEST_F(LockExports, CallRecordsAreQueuedOnce) {
   guest.Run([&] {
     const auto apc = guest.New<KAPC>();

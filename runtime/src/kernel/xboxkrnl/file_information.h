@@ -1,10 +1,20 @@
-// What the guest is told of a file by several exports.
+// What the guest is told by several of the file exports.
 #pragma once
 
 #include "zub/core/endian.h"
 #include "zub/filesystem/entry.h"
+#include "zub/kernel/mapped_ptr.h"
+#include "zub/system/guest_records.h"
+#include "zub/system/status.h"
 
 namespace zub::kernel::xboxkrnl {
+
+inline void WriteStatus(MappedPtr<IO_STATUS_BLOCK> status_block, X_STATUS status,
+                        uint32_t information) {
+  if (!status_block) return;
+  status_block->information = information;
+  status_block->status = status;
+}
 
 struct FILE_NETWORK_OPEN_INFORMATION {
   be_u64 creation_time;

@@ -3,9 +3,11 @@
 // All of them live in guest memory. The interrupt request level is a byte that the guest reads back
 // and that blocks nothing; deferred calls are recorded and never run.
 
+#include "guest_objects.h"
 #include "zub/core/bits.h"
 #include "zub/core/global_mutex.h"
 #include "zub/core/log.h"
+#include "zub/core/threading.h"
 #include "zub/kernel/export_binding.h"
 #include "zub/system/guest_apc.h"
 #include "zub/system/guest_spin_lock.h"
@@ -22,12 +24,19 @@ uint8_t& CallingIrql(const PPCContext& context) {
   return KernelState::Shared()->memory()->TranslateVirtual<KPCR>(context.r13.u32)->irql;
 }
 
+// An owner that is ended in guest code never lets go, so a waiter that has to end gives up.
+void AcquireForGuest(PPCContext& context, be_u32* lock) {
+  while (!TryAcquireGuestSpinLock(context, lock) && !platform::IsEnding()) thread::YieldThread();
+}
+
 }  // namespace
 
 // Spin locks. A held one contains its owner's KPCR address.
 
 uint32_t KfAcquireSpinLock_entry(PPCContext& context, MappedPtr<be_u32> lock) {
-  return AcquireGuestSpinLock(context, lock.get(), true);
+  const uint8_t previous_irql = std::exchange(CallingIrql(context), kDispatchLevel);
+  AcquireForGuest(context, lock.get());
+  return previous_irql;
 }
 ZUB_EXPORT(KfAcquireSpinLock);
 
@@ -37,7 +46,7 @@ void KfReleaseSpinLock_entry(PPCContext& context, MappedPtr<be_u32> lock, uint32
 ZUB_EXPORT(KfReleaseSpinLock);
 
 void KeAcquireSpinLockAtRaisedIrql_entry(PPCContext& context, MappedPtr<be_u32> lock) {
-  AcquireGuestSpinLock(context, lock.get(), false);
+  AcquireForGuest(context, lock.get());
 }
 ZUB_EXPORT(KeAcquireSpinLockAtRaisedIrql);
 
@@ -103,7 +112,7 @@ ZUB_EXPORT(KeRemoveQueueApc);
 
 void NtQueueApcThread_entry(uint32_t handle, uint32_t routine, uint32_t context, uint32_t argument1,
                             uint32_t argument2) {
-  const auto thread = KernelState::Shared()->object_table()->ObjectRefForHandle<XThread>(handle);
+  const auto thread = ObjectOfHandle<XThread>(handle);
   if (!thread) {
     ZUB_ERROR(Krnl, "NtQueueApcThread: Incorrect thread handle! Might cause crash");
     return;

@@ -3,8 +3,8 @@
 // Every operation is finished when its export returns: the status block is written, then the
 // completion routine is queued, then the event is set.
 
+#include "guest_objects.h"
 #include "xboxkrnl/ansi_string.h"
-#include "xboxkrnl/create_object.h"
 #include "xboxkrnl/file_information.h"
 #include "zub/core/log.h"
 #include "zub/core/text.h"
@@ -39,17 +39,6 @@ enum FileCreateOption : uint32_t {
 
 // The links "\??\game:" and "game:" are one.
 constexpr std::string_view kLinkFolder = "\\??\\";
-
-template <class T>
-object_ref<T> ObjectOfHandle(uint32_t handle) {
-  return KernelState::Shared()->object_table()->ObjectRefForHandle<T>(handle);
-}
-
-void WriteStatus(MappedPtr<IO_STATUS_BLOCK> status_block, X_STATUS status, uint32_t information) {
-  if (!status_block) return;
-  status_block->information = information;
-  status_block->status = status;
-}
 
 std::string NameOf(MappedPtr<OBJECT_ATTRIBUTES> attributes) {
   return ReadObjectName(KernelState::Shared()->memory(), attributes.get());
@@ -240,8 +229,8 @@ X_STATUS NtRemoveIoCompletion_entry(uint32_t handle, MappedPtr<be_u32> out_key,
     if (timeout) return X_STATUS_TIMEOUT;
     if (platform::IsEnding()) return X_STATUS_CANCELLED;
   }
-  if (out_key) *out_key = record.key;
-  if (out_apc_context) *out_apc_context = record.apc_context;
+  WriteIfGiven(out_key, record.key);
+  WriteIfGiven(out_apc_context, record.apc_context);
   WriteStatus(status_block, record.status, record.information);
   return X_STATUS_SUCCESS;
 }

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "guest_objects.h"
 #include "xboxkrnl/ansi_string.h"
 #include "xboxkrnl/file_information.h"
 #include "zub/core/log.h"
@@ -18,7 +19,6 @@ namespace {
 
 using filesystem::EntryInfo;
 using system::KernelState;
-using system::object_ref;
 using system::XFile;
 using system::XIOCompletion;
 
@@ -144,16 +144,6 @@ class InformationBuffer {
   uint32_t used_ = 0;
 };
 
-object_ref<XFile> FileOfHandle(uint32_t handle) {
-  return KernelState::Shared()->object_table()->ObjectRefForHandle<XFile>(handle);
-}
-
-void WriteStatus(MappedPtr<IO_STATUS_BLOCK> status_block, X_STATUS status, uint32_t information) {
-  if (!status_block) return;
-  status_block->information = information;
-  status_block->status = status;
-}
-
 X_STATUS QueryFile(XFile& file, FileInformationClass information_class, InformationBuffer& buffer) {
   const EntryInfo info = file.file()->entry()->GetInfo();
   switch (information_class) {
@@ -232,7 +222,7 @@ X_STATUS ChangeFile(XFile& file, FileInformationClass information_class,
     case FileInformationClass::kCompletion: {
       const auto* completion = buffer.As<FILE_COMPLETION_INFORMATION>();
       if (!completion) return X_STATUS_INFO_LENGTH_MISMATCH;
-      auto port = kernel_state->object_table()->ObjectRefForHandle<XIOCompletion>(completion->port);
+      auto port = ObjectOfHandle<XIOCompletion>(completion->port);
       if (!port) return X_STATUS_INVALID_HANDLE;
       file.AttachCompletionPort(completion->key, std::move(port));
       return X_STATUS_SUCCESS;
@@ -284,7 +274,7 @@ X_STATUS NtQueryInformationFile_entry(uint32_t handle, MappedPtr<IO_STATUS_BLOCK
                                       MappedPtr<void> information, uint32_t length,
                                       uint32_t information_class) {
   if (length < MinimumLength(information_class)) return X_STATUS_INFO_LENGTH_MISMATCH;
-  const auto file = FileOfHandle(handle);
+  const auto file = ObjectOfHandle<XFile>(handle);
   if (!file) return X_STATUS_INVALID_HANDLE;
   InformationBuffer buffer(information, length);
   const X_STATUS status =
@@ -297,7 +287,7 @@ ZUB_EXPORT(NtQueryInformationFile);
 X_STATUS NtSetInformationFile_entry(uint32_t handle, MappedPtr<IO_STATUS_BLOCK> status_block,
                                     MappedPtr<void> information, uint32_t length,
                                     uint32_t information_class) {
-  const auto file = FileOfHandle(handle);
+  const auto file = ObjectOfHandle<XFile>(handle);
   if (!file) return X_STATUS_INVALID_HANDLE;
   InformationBuffer buffer(information, length);
   const X_STATUS status =
@@ -311,7 +301,7 @@ X_STATUS NtQueryVolumeInformationFile_entry(uint32_t handle,
                                             MappedPtr<IO_STATUS_BLOCK> status_block,
                                             MappedPtr<void> information, uint32_t length,
                                             uint32_t information_class) {
-  const auto file = FileOfHandle(handle);
+  const auto file = ObjectOfHandle<XFile>(handle);
   if (!file) return X_STATUS_INVALID_HANDLE;
   InformationBuffer buffer(information, length);
   const X_STATUS status =

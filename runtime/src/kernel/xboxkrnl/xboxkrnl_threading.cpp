@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "guest_objects.h"
 #include "zub/core/clock.h"
 #include "zub/core/log.h"
 #include "zub/core/threading.h"
@@ -24,10 +25,6 @@ using system::XThread;
 constexpr uint32_t kMinimumStackSize = 0x4000;
 constexpr uint32_t kNoTlsSlot = 0xFFFFFFFF;
 
-object_ref<XThread> ThreadOfHandle(uint32_t handle) {
-  return KernelState::Shared()->object_table()->ObjectRefForHandle<XThread>(handle);
-}
-
 object_ref<XThread> ThreadOfRecord(MappedPtr<KTHREAD> record) {
   if (!record) return nullptr;
   return XObject::FromGuestObject<XThread>(KernelState::Shared(), &record->header);
@@ -35,10 +32,6 @@ object_ref<XThread> ThreadOfRecord(MappedPtr<KTHREAD> record) {
 
 KPCR* CallingKpcr(const PPCContext& context) {
   return KernelState::Shared()->memory()->TranslateVirtual<KPCR>(context.r13.u32);
-}
-
-void WriteIfGiven(MappedPtr<be_u32> target, uint32_t value) {
-  if (target) *target = value;
 }
 
 }  // namespace
@@ -91,7 +84,7 @@ void ExTerminateThread_entry(uint32_t exit_code) { XThread::Current()->ExitWithC
 ZUB_EXPORT(ExTerminateThread);
 
 X_STATUS NtResumeThread_entry(uint32_t handle, MappedPtr<be_u32> out_suspend_count) {
-  const object_ref<XThread> thread = ThreadOfHandle(handle);
+  const object_ref<XThread> thread = ObjectOfHandle<XThread>(handle);
   if (!thread) {
     ZUB_WARN(Krnl, "[NtResumeThread] handle={:08X} NOT FOUND", handle);
     WriteIfGiven(out_suspend_count, 0);
@@ -107,7 +100,7 @@ X_STATUS NtResumeThread_entry(uint32_t handle, MappedPtr<be_u32> out_suspend_cou
 ZUB_EXPORT(NtResumeThread);
 
 X_STATUS NtSuspendThread_entry(uint32_t handle, MappedPtr<be_u32> out_suspend_count) {
-  const object_ref<XThread> thread = ThreadOfHandle(handle);
+  const object_ref<XThread> thread = ObjectOfHandle<XThread>(handle);
   if (!thread) {
     ZUB_WARN(Krnl, "[NtSuspendThread] handle={:08X} NOT FOUND", handle);
     WriteIfGiven(out_suspend_count, 0);

@@ -7,7 +7,7 @@
 #include <optional>
 #include <span>
 
-#include "xboxkrnl/create_object.h"
+#include "guest_objects.h"
 #include "xboxkrnl/xboxkrnl_threading.h"
 #include "zub/kernel/export_binding.h"
 #include "zub/system/kernel_state.h"
@@ -30,19 +30,6 @@ using system::XTimer;
 // Reasons that waits record, by the export that waits.
 constexpr uint32_t kWaitReasonSingle = 3;
 constexpr uint32_t kWaitReasonMultiple = 6;
-
-void WriteIfGiven(MappedPtr<be_u32> target, uint32_t value) {
-  if (target) *target = value;
-}
-
-template <class T = XObject>
-object_ref<T> ObjectOfHandle(uint32_t handle) {
-  if constexpr (std::is_same_v<T, XObject>) {
-    return KernelState::Shared()->object_table()->ObjectRefForHandle(handle);
-  } else {
-    return KernelState::Shared()->object_table()->ObjectRefForHandle<T>(handle);
-  }
-}
 
 template <class T>
 object_ref<T> ObjectOfHeader(DISPATCHER_HEADER* header) {
