@@ -1,2 +1,2 @@
 find_package(SPIRV-Tools REQUIRED)
-zub_test(shaders ROOMS platform_graphics LIBRARIES shader_support SPIRV-Tools-static)
+zub_test(shaders ROOMS platform_kernel platform_graphics LIBRARIES shader_support SPIRV-Tools-static)

@@ -125,7 +125,6 @@ void Resources::DeclareTexture(Resource& resource) {
   if (declaration.components == ComponentType::kUint) component = b_.Uint();
   if (declaration.components == ComponentType::kSint) component = b_.Int();
   if (is_storage) {
-    b_.Capability(spv::Capability::StorageImageReadWithoutFormat);
     b_.Capability(spv::Capability::StorageImageWriteWithoutFormat);
   }
   constexpr uint32_t kNoDepth = 0;

@@ -56,11 +56,17 @@ class Module {
     }
     if (!has_entry_point_) return "the module has no entry point";
     for (const auto& [id, variable] : variables_) {
+      if (variable.storage == StorageClass::Input && shader_.stage == Stage::kHull) {
+        NoteControlPoints(types_[variable.type]);
+      }
       if (variable.storage == StorageClass::Input) AddElement(shader_.inputs, id, variable);
       if (variable.storage == StorageClass::Output) AddElement(shader_.outputs, id, variable);
       if (decorations_[id].binding && !AddBinding(id, variable)) {
         return "the module has a resource of a kind that is not supported";
       }
+    }
+    for (auto range = removed_.rbegin(); range != removed_.rend(); ++range) {
+      words_.erase(words_.begin() + range->first, words_.begin() + range->second);
     }
     return "";
   }
@@ -90,6 +96,9 @@ class Module {
         if (text.starts_with("SPV_GOOGLE_")) Remove(instruction);
         break;
       }
+      case Op::OpConstant:
+        constants_[instruction[2]] = instruction[3];
+        break;
       case Op::OpVariable:
         variables_[instruction[2]] = {static_cast<StorageClass>(instruction[3]),
                                       types_[instruction[1]][1]};
@@ -104,9 +113,14 @@ class Module {
     }
   }
 
-  static void Remove(const Instruction& instruction) {
-    constexpr uint32_t kNothing = 1 << 16 | static_cast<uint32_t>(Op::OpNop);
-    std::fill(instruction.words.begin(), instruction.words.end(), kNothing);
+  // A hull shader's inputs are arrays with an element for each point.
+  void NoteControlPoints(const Type& type) {
+    if (type.op == Op::OpTypeArray) shader_.input_control_points = constants_[type[1]];
+  }
+
+  void Remove(const Instruction& instruction) {
+    const auto start = static_cast<size_t>(instruction.words.data() - words_.data());
+    removed_.push_back({start, start + instruction.words.size()});
   }
 
   static Stage StageOf(spv::ExecutionModel model) {
@@ -245,7 +259,9 @@ class Module {
   const Options& options_;
   Shader& shader_;
   bool has_entry_point_ = false;
+  std::vector<std::pair<size_t, size_t>> removed_;  // instructions, from the first word to the last
   std::map<uint32_t, Type> types_;
+  std::map<uint32_t, uint32_t> constants_;
   std::map<uint32_t, Variable> variables_;
   std::map<uint32_t, Decorations> decorations_;
 };
@@ -260,7 +276,7 @@ bool IsSpirv(std::span<const uint8_t> code) {
 }
 
 Shader AdoptSpirv(std::span<const uint8_t> code, const Options& options) {
-  Shader shader;
+  Shader shader{};
   shader.spirv.resize(code.size() / sizeof(uint32_t));
   std::memcpy(shader.spirv.data(), code.data(), shader.spirv.size() * sizeof(uint32_t));
   shader.error = Module(shader.spirv, options, shader).Run();

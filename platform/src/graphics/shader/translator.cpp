@@ -986,6 +986,7 @@ class Translator {
     Op op = Op::OpImageFetch;
     if (instruction.opcode == Opcode::kLdUavTyped) {
       op = Op::OpImageRead;
+      b_.Capability(spv::Capability::StorageImageReadWithoutFormat);
     } else if (dimension == ViewDimension::k2DMultisampled) {
       arguments.push_back(static_cast<uint32_t>(spv::ImageOperandsMask::Sample));
       arguments.push_back(Read(operands[3], 1, Kind::kInt));
@@ -1089,7 +1090,7 @@ class Translator {
 
 Shader Translate(std::span<const uint8_t> code, const Options& options) {
   if (IsSpirv(code)) return AdoptSpirv(code, options);
-  Shader shader;
+  Shader shader{};
   Container container;
   Program program;
   shader.error = ReadContainer(code, container);

@@ -1,0 +1,32 @@
+# zub_shaders(<target> <name>.<stage>.hlsl ...): compiles HLSL files for the graphics device, and
+# gives the target a header for each: shaders/<name>_<stage>.h with the array <name>_<stage>.
+#
+# Stages: vs, hs, ds, gs, ps, cs. Registers become bindings as the device expects them. Raw buffers
+# are declared as Buffer<uint> and RWBuffer<uint>: their views fit both.
+function(zub_shaders target)
+  set(vs vert)
+  set(hs tesc)
+  set(ds tese)
+  set(gs geom)
+  set(ps frag)
+  set(cs comp)
+  foreach(file ${ARGN})
+    cmake_path(ABSOLUTE_PATH file NORMALIZE OUTPUT_VARIABLE source)
+    string(REGEX MATCH "([^/]+)\\.([a-z]s)\\.hlsl$" matched ${file})
+    set(stage ${CMAKE_MATCH_2})
+    set(name ${CMAKE_MATCH_1}_${stage})
+    set(header ${CMAKE_CURRENT_BINARY_DIR}/shaders/${name}.h)
+    add_custom_command(
+      OUTPUT ${header}
+      COMMAND ${GLSLANG} -D -V --target-env vulkan1.3 --quiet -S ${${stage}} -e main
+              --shift-cbuffer-binding 0 --shift-texture-binding 100
+              --shift-uav-binding 200 --shift-image-binding 200 --shift-sampler-binding 300
+              --no-storage-format --hlsl-dx-position-w -fhlsl_functionality1
+              --vn ${name} --depfile ${header}.d -o ${header} ${source}
+      DEPENDS ${source}
+      DEPFILE ${header}.d
+      VERBATIM)
+    target_sources(${target} PRIVATE ${header})
+  endforeach()
+  target_include_directories(${target} PRIVATE ${CMAKE_CURRENT_BINARY_DIR})
+endfunction()

@@ -1,0 +1,171 @@
+#include "command_queue.h"
+
+#include <pthread.h>
+
+#include "device.h"
+#include "diagnostics.h"
+#include "replay.h"
+#include "swap_chain.h"
+
+namespace platform::graphics {
+
+HRESULT CommandQueue::Create(Device& device, const D3D12_COMMAND_QUEUE_DESC& desc,
+                             ComPtr<CommandQueue>* queue) {
+  if (desc.Type != D3D12_COMMAND_LIST_TYPE_DIRECT) return E_INVALIDARG;
+  // The host gives nobody precedence over the whole system.
+  if (desc.Priority >= D3D12_COMMAND_QUEUE_PRIORITY_GLOBAL_REALTIME) return E_ACCESSDENIED;
+  *queue = Make<CommandQueue>(device);
+  return S_OK;
+}
+
+CommandQueue::CommandQueue(Device& device) : device_(&device) {
+  replay_thread_ = std::thread([this] { ReplayTasks(); });
+  completion_thread_ = std::thread([this] { CompleteSubmissions(); });
+  pthread_setname_np(replay_thread_.native_handle(), "Graphics replay");
+  pthread_setname_np(completion_thread_.native_handle(), "Graphics fences");
+}
+
+CommandQueue::~CommandQueue() {
+  WaitUntilIdle();
+  {
+    const std::lock_guard lock(lock_);
+    is_ending_ = true;
+  }
+  task_added_.notify_all();
+  completion_added_.notify_all();
+  replay_thread_.join();
+  completion_thread_.join();
+}
+
+void CommandQueue::ExecuteCommandLists(UINT count, ID3D12CommandList* const* lists) {
+  Task task;
+  for (UINT i = 0; i < count; ++i) {
+    auto* list = static_cast<CommandList*>(static_cast<ID3D12GraphicsCommandList*>(lists[i]));
+    const CommandStream* stream = list->recorded();
+    if (!stream) {
+      Explain("a command list is executed that is open or has an error");
+      return device_->Lose(DXGI_ERROR_INVALID_CALL);
+    }
+    task.lists.push_back({list->allocator(), stream});
+  }
+  for (const List& list : task.lists) list.allocator->BeginExecution();
+  Push(std::move(task));
+}
+
+HRESULT CommandQueue::Signal(ID3D12Fence* fence, UINT64 value) {
+  if (!fence) return E_INVALIDARG;
+  if (FAILED(device_->GetDeviceRemovedReason())) return DXGI_ERROR_DEVICE_REMOVED;
+  Push(Task{.fence = static_cast<Fence*>(fence), .value = value});
+  return S_OK;
+}
+
+void CommandQueue::Present(SwapChain& swap_chain, uint32_t buffer) {
+  Push(Task{.swap_chain = &swap_chain, .buffer = buffer});
+}
+
+void CommandQueue::WaitUntilIdle() {
+  std::unique_lock lock(lock_);
+  task_ended_.wait(lock, [this] { return open_tasks_ == 0; });
+}
+
+void CommandQueue::Push(Task task) {
+  {
+    const std::lock_guard lock(lock_);
+    tasks_.push_back(std::move(task));
+    ++open_tasks_;
+  }
+  task_added_.notify_one();
+}
+
+void CommandQueue::Push(Completion completion) {
+  {
+    const std::lock_guard lock(lock_);
+    completions_.push_back(std::move(completion));
+  }
+  completion_added_.notify_one();
+}
+
+void CommandQueue::ReplayTasks() {
+  while (true) {
+    std::unique_lock lock(lock_);
+    task_added_.wait(lock, [this] { return is_ending_ || !tasks_.empty(); });
+    if (tasks_.empty()) return;
+    Task task = std::move(tasks_.front());
+    tasks_.pop_front();
+    lock.unlock();
+    Run(task);
+    Push(Completion{.lists = std::move(task.lists),
+                    .fence = std::move(task.fence),
+                    .value = task.value,
+                    .ends_task = true});
+  }
+}
+
+void CommandQueue::Run(Task& task) {
+  if (FAILED(device_->GetDeviceRemovedReason())) return;
+  if (task.swap_chain) return task.swap_chain->Show(task.buffer);
+  if (task.lists.empty()) return;
+  std::unique_ptr<Submission> submission = BeginSubmission();
+  if (!submission) return;
+  Replay replay(*device_, *submission);
+  for (const List& list : task.lists) replay.Run(*list.stream);
+  replay.Finish();
+  if (!replay.succeeded()) device_->Lose(DXGI_ERROR_DRIVER_INTERNAL_ERROR);
+  Submit(std::move(submission));
+}
+
+std::unique_ptr<Submission> CommandQueue::BeginSubmission() {
+  std::unique_ptr<Submission> submission;
+  {
+    const std::lock_guard lock(lock_);
+    if (!free_submissions_.empty()) {
+      submission = std::move(free_submissions_.back());
+      free_submissions_.pop_back();
+    }
+  }
+  if (!submission) submission = Submission::Create(*device_);
+  if (!submission || submission->Begin() != VK_SUCCESS) {
+    device_->Lose(DXGI_ERROR_DRIVER_INTERNAL_ERROR);
+    return nullptr;
+  }
+  return submission;
+}
+
+void CommandQueue::Submit(std::unique_ptr<Submission> submission, VkSemaphore wait,
+                          VkSemaphore signal) {
+  const VkResult result = submission->Submit(wait, signal);
+  if (result != VK_SUCCESS) {
+    device_->Lose(result == VK_ERROR_DEVICE_LOST ? DXGI_ERROR_DEVICE_HUNG
+                                                 : DXGI_ERROR_DRIVER_INTERNAL_ERROR);
+    return;
+  }
+  Push(Completion{.submission = std::move(submission)});
+}
+
+void CommandQueue::CompleteSubmissions() {
+  while (true) {
+    std::unique_lock lock(lock_);
+    completion_added_.wait(lock, [this] { return is_ending_ || !completions_.empty(); });
+    if (completions_.empty()) return;
+    Completion completion = std::move(completions_.front());
+    completions_.pop_front();
+    lock.unlock();
+
+    bool is_usable = true;
+    if (completion.submission && completion.submission->Finish() != VK_SUCCESS) {
+      device_->Lose(DXGI_ERROR_DEVICE_HUNG);
+      is_usable = false;
+    }
+    // Whoever waits for the fence may reset the allocators.
+    for (const List& list : completion.lists) list.allocator->EndExecution();
+    if (completion.fence) completion.fence->Signal(completion.value);
+
+    lock.lock();
+    if (completion.submission && is_usable) {
+      free_submissions_.push_back(std::move(completion.submission));
+    }
+    if (completion.ends_task && --open_tasks_ == 0) task_ended_.notify_all();
+  }
+}
+
+}  // namespace platform::graphics

@@ -1,0 +1,92 @@
+// The command queue: one thread replays what is executed, another waits for the driver and raises
+// the fences.
+#pragma once
+
+#include <condition_variable>
+#include <deque>
+#include <memory>
+#include <mutex>
+#include <thread>
+#include <vector>
+
+#include "com_object.h"
+#include "command_list.h"
+#include "fence.h"
+#include "submission.h"
+
+namespace platform::graphics {
+
+class Device;
+class SwapChain;
+
+class CommandQueue final : public NamedObject<ID3D12CommandQueue> {
+ public:
+  static HRESULT Create(Device& device, const D3D12_COMMAND_QUEUE_DESC& desc,
+                        ComPtr<CommandQueue>* queue);
+
+  explicit CommandQueue(Device& device);
+
+  void UpdateTileMappings(ID3D12Resource*, UINT, const D3D12_TILED_RESOURCE_COORDINATE*,
+                          const D3D12_TILE_REGION_SIZE*, ID3D12Heap*, UINT,
+                          const D3D12_TILE_RANGE_FLAGS*, const UINT*, const UINT*,
+                          D3D12_TILE_MAPPING_FLAGS) override {}
+  void ExecuteCommandLists(UINT count, ID3D12CommandList* const* lists) override;
+  HRESULT Signal(ID3D12Fence* fence, UINT64 value) override;
+
+  Device& device() const { return *device_; }
+
+  // Shows a buffer of the swap chain after all that was executed before.
+  void Present(SwapChain& swap_chain, uint32_t buffer);
+  void WaitUntilIdle();
+
+  // For the queue's thread. Null without memory.
+  std::unique_ptr<Submission> BeginSubmission();
+  void Submit(std::unique_ptr<Submission> submission, VkSemaphore wait = VK_NULL_HANDLE,
+              VkSemaphore signal = VK_NULL_HANDLE);
+
+ private:
+  struct List {
+    ComPtr<CommandAllocator> allocator;
+    const CommandStream* stream;
+  };
+  struct Task {
+    std::vector<List> lists;
+    SwapChain* swap_chain = nullptr;
+    uint32_t buffer = 0;
+    ComPtr<Fence> fence;
+    UINT64 value = 0;
+  };
+  // What follows when the driver is done.
+  struct Completion {
+    std::unique_ptr<Submission> submission;
+    std::vector<List> lists;
+    ComPtr<Fence> fence;
+    UINT64 value = 0;
+    bool ends_task = false;
+  };
+
+  ~CommandQueue() override;
+
+  void Push(Task task);
+  void ReplayTasks();
+  void Run(Task& task);
+  void CompleteSubmissions();
+  void Push(Completion completion);
+
+  ComPtr<Device> device_;
+
+  std::mutex lock_;  // of all below
+  std::condition_variable task_added_;
+  std::condition_variable completion_added_;
+  std::condition_variable task_ended_;
+  std::deque<Task> tasks_;
+  std::deque<Completion> completions_;
+  std::vector<std::unique_ptr<Submission>> free_submissions_;
+  size_t open_tasks_ = 0;
+  bool is_ending_ = false;
+
+  std::thread replay_thread_;
+  std::thread completion_thread_;
+};
+
+}  // namespace platform::graphics

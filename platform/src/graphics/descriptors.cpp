@@ -1,0 +1,411 @@
+#include "descriptors.h"
+
+#include <algorithm>
+
+#include "device.h"
+#include "diagnostics.h"
+#include "resource.h"
+
+namespace platform::graphics {
+namespace {
+
+using Kind = Descriptor::Kind;
+using shader::ViewDimension;
+
+constexpr uint32_t kAllLevels = 0xFFFFFFFF;
+
+// A part of a texture, as all kinds of views name it.
+struct Part {
+  VkImageViewType type;
+  uint32_t first_level;
+  uint32_t levels;
+  uint32_t first_layer = 0;
+  uint32_t layers = 1;
+};
+
+bool IsInside(const Part& part, const VkImageCreateInfo& info) {
+  return part.levels > 0 && part.first_level < info.mipLevels &&
+         part.levels <= info.mipLevels - part.first_level && part.layers > 0 &&
+         part.first_layer < info.arrayLayers && part.layers <= info.arrayLayers - part.first_layer;
+}
+
+constexpr VkComponentMapping kIdentity{VK_COMPONENT_SWIZZLE_R, VK_COMPONENT_SWIZZLE_G,
+                                       VK_COMPONENT_SWIZZLE_B, VK_COMPONENT_SWIZZLE_A};
+
+VkComponentSwizzle SwizzleOf(uint32_t source, const Format& format) {
+  constexpr VkComponentSwizzle kSources[] = {
+      VK_COMPONENT_SWIZZLE_R,    VK_COMPONENT_SWIZZLE_G,    VK_COMPONENT_SWIZZLE_B,
+      VK_COMPONENT_SWIZZLE_A,    VK_COMPONENT_SWIZZLE_ZERO, VK_COMPONENT_SWIZZLE_ONE,
+      VK_COMPONENT_SWIZZLE_ZERO, VK_COMPONENT_SWIZZLE_ZERO,
+  };
+  // The stencil is documented to be the second component; the host has it in the first.
+  constexpr uint32_t kStencilSource = 1;
+  if (format.aspects == VK_IMAGE_ASPECT_STENCIL_BIT && source < 4) {
+    return source == kStencilSource ? VK_COMPONENT_SWIZZLE_R : VK_COMPONENT_SWIZZLE_ZERO;
+  }
+  return kSources[source];
+}
+
+VkComponentMapping MappingOf(uint32_t mapping, const Format& format) {
+  return {SwizzleOf(mapping & 7, format), SwizzleOf(mapping >> 3 & 7, format),
+          SwizzleOf(mapping >> 6 & 7, format), SwizzleOf(mapping >> 9 & 7, format)};
+}
+
+// Null when the texture has no such view.
+VkImageView MakeView(Device& device, Resource& resource, const Format& format, const Part& part,
+                     VkImageUsageFlags usage, const VkComponentMapping& components) {
+  if (!resource.image()) return VK_NULL_HANDLE;
+  const VkImageCreateInfo& info = resource.image()->info();
+  if (!IsInside(part, info) || !(info.usage & usage)) {
+    Explain("a view is outside its texture, or the texture is not made for it");
+    return VK_NULL_HANDLE;
+  }
+  VkImageAspectFlags aspects = VK_IMAGE_ASPECT_COLOR_BIT;
+  VkFormat vulkan_format = format.vulkan;
+  if (resource.aspects() & VK_IMAGE_ASPECT_COLOR_BIT) {
+    const bool is_mutable = info.flags & VK_IMAGE_CREATE_MUTABLE_FORMAT_BIT;
+    if (is_mutable ? format.block_bytes != resource.shape().format->block_bytes ||
+                         format.block_size != resource.shape().format->block_size
+                   : vulkan_format != info.format) {
+      Explain("a view's format does not fit its texture's");
+      return VK_NULL_HANDLE;
+    }
+  } else {
+    vulkan_format = info.format;
+    aspects = usage == VK_IMAGE_USAGE_SAMPLED_BIT && !(format.aspects & VK_IMAGE_ASPECT_COLOR_BIT)
+                  ? format.aspects & resource.aspects()
+                  : resource.aspects();
+    // A shader reads one of the two.
+    if (usage == VK_IMAGE_USAGE_SAMPLED_BIT && aspects & VK_IMAGE_ASPECT_DEPTH_BIT) {
+      aspects = VK_IMAGE_ASPECT_DEPTH_BIT;
+    }
+  }
+  if (!(device.vulkan().FeaturesOf(vulkan_format) &
+        (usage == VK_IMAGE_USAGE_SAMPLED_BIT   ? VK_FORMAT_FEATURE_SAMPLED_IMAGE_BIT
+         : usage == VK_IMAGE_USAGE_STORAGE_BIT ? VK_FORMAT_FEATURE_STORAGE_IMAGE_BIT
+         : usage == VK_IMAGE_USAGE_COLOR_ATTACHMENT_BIT
+             ? VK_FORMAT_FEATURE_COLOR_ATTACHMENT_BIT
+             : VK_FORMAT_FEATURE_DEPTH_STENCIL_ATTACHMENT_BIT))) {
+    Explain("a view's format is not supported for its use");
+    return VK_NULL_HANDLE;
+  }
+  return resource.image()->View({
+      .type = part.type,
+      .format = vulkan_format,
+      .usage = usage,
+      .range = {aspects, part.first_level, part.levels, part.first_layer, part.layers},
+      .components = components,
+  });
+}
+
+Descriptor DescribeImage(const Image& image, VkImageView view, ViewDimension dimension,
+                         const Format& format, bool is_storage) {
+  return {
+      .life = image.life(),
+      .life_number = image.life()->number,
+      .kind = Kind::kImage,
+      .dimension = dimension,
+      .is_float = format.components == shader::ComponentType::kFloat,
+      .is_storage = is_storage,
+      .image = view,
+  };
+}
+
+// Elements of a typed buffer, or words of a raw one.
+Descriptor DescribeBuffer(Device& device, Resource& resource, DXGI_FORMAT format, bool is_raw,
+                          bool is_storage, uint64_t first, uint32_t count) {
+  const std::shared_ptr<Buffer>& buffer = resource.buffer();
+  const Format* found = FindFormat(is_raw ? DXGI_FORMAT_R32_UINT : format);
+  if (!buffer || !found || found->is_typeless()) {
+    Explain("a buffer view has no buffer or no format");
+    return {};
+  }
+  const uint64_t element_size = found->block_bytes;
+  const uint64_t elements = buffer->size() / element_size;
+  if (first >= elements) return {};
+  const uint64_t size = std::min<uint64_t>(count, elements - first) * element_size;
+  if (size == 0) return {};
+  const uint64_t offset = first * element_size;
+
+  VkBufferView texels = VK_NULL_HANDLE;
+  const VkPhysicalDeviceLimits& limits = device.vulkan().limits();
+  if (size / element_size <= limits.maxTexelBufferElements &&
+      offset % limits.minTexelBufferOffsetAlignment == 0) {
+    texels = buffer->TexelView(found->vulkan, offset, size);
+  }
+  return {
+      .life = buffer->life(),
+      .life_number = buffer->life()->number,
+      .kind = Kind::kBuffer,
+      .dimension = ViewDimension::kBuffer,
+      .is_float = found->components == shader::ComponentType::kFloat,
+      .is_storage = is_storage,
+      .buffer = {texels, buffer->address() + offset, static_cast<uint32_t>(size)},
+  };
+}
+
+constexpr bool Forces1(uint32_t mapping) {
+  for (int i = 0; i < 4; ++i) {
+    if ((mapping >> 3 * i & 7) == D3D12_SHADER_COMPONENT_MAPPING_FORCE_VALUE_1) return true;
+  }
+  return false;
+}
+
+Descriptor DescribeTarget(Device& device, Resource* resource, DXGI_FORMAT wanted, const Part& part,
+                          VkImageUsageFlags usage) {
+  const Format* format = FindFormat(wanted);
+  if (!format) return {};
+  Descriptor descriptor{
+      .kind = Kind::kTarget,
+      .target = {.format = device.vulkan().Offered(format->vulkan),
+                 .aspects = format->aspects,
+                 .components = format->components},
+  };
+  if (!resource) return descriptor;
+  const VkImageView view = MakeView(device, *resource, *format, part, usage, kIdentity);
+  if (!view) return {};
+  const VkExtent3D extent = resource->shape().Extent(part.first_level);
+  descriptor.life = resource->image()->life();
+  descriptor.life_number = descriptor.life->number;
+  descriptor.target.view = view;
+  descriptor.target.aspects = resource->aspects();
+  descriptor.target.samples = resource->image()->info().samples;
+  descriptor.target.width = extent.width;
+  descriptor.target.height = extent.height;
+  return descriptor;
+}
+
+// A texture that is not there. The host's empty descriptors read 0 whatever their mapping says, so
+// those that have to read 1 are views of a blank texture.
+Descriptor DescribeBlank(Device& device, const D3D12_SHADER_RESOURCE_VIEW_DESC& desc) {
+  if (!Forces1(desc.Shader4ComponentMapping)) return {};
+  VkImageViewType type;
+  ViewDimension dimension;
+  uint32_t layers = 1;
+  switch (desc.ViewDimension) {
+    case D3D12_SRV_DIMENSION_TEXTURE2D:
+      type = VK_IMAGE_VIEW_TYPE_2D;
+      dimension = ViewDimension::k2D;
+      break;
+    case D3D12_SRV_DIMENSION_TEXTURE2DARRAY:
+      type = VK_IMAGE_VIEW_TYPE_2D_ARRAY;
+      dimension = ViewDimension::k2DArray;
+      break;
+    case D3D12_SRV_DIMENSION_TEXTURE3D:
+      type = VK_IMAGE_VIEW_TYPE_3D;
+      dimension = ViewDimension::k3D;
+      break;
+    case D3D12_SRV_DIMENSION_TEXTURECUBE:
+      type = VK_IMAGE_VIEW_TYPE_CUBE;
+      dimension = ViewDimension::kCube;
+      layers = 6;
+      break;
+    default:
+      return {};
+  }
+  const std::shared_ptr<Image> image = device.BlankImage(dimension == ViewDimension::k3D);
+  if (!image) return {};
+  const Format& format = *FindFormat(DXGI_FORMAT_R8G8B8A8_UNORM);
+  const VkImageView view = image->View({
+      .type = type,
+      .format = format.vulkan,
+      .usage = VK_IMAGE_USAGE_SAMPLED_BIT,
+      .range = {VK_IMAGE_ASPECT_COLOR_BIT, 0, 1, 0, layers},
+      .components = MappingOf(desc.Shader4ComponentMapping, format),
+  });
+  return view ? DescribeImage(*image, view, dimension, format, false) : Descriptor{};
+}
+
+// Where a view has no description, it is one of the whole resource.
+DXGI_FORMAT FormatOr(DXGI_FORMAT format, Resource* resource) {
+  return format == DXGI_FORMAT_UNKNOWN && resource ? resource->shape().desc.Format : format;
+}
+
+}  // namespace
+
+HRESULT DescriptorHeap::Create(Device&, const D3D12_DESCRIPTOR_HEAP_DESC& desc,
+                               ComPtr<DescriptorHeap>* result) {
+  const bool holds_targets =
+      desc.Type == D3D12_DESCRIPTOR_HEAP_TYPE_RTV || desc.Type == D3D12_DESCRIPTOR_HEAP_TYPE_DSV;
+  if (desc.Type >= D3D12_DESCRIPTOR_HEAP_TYPE_NUM_TYPES || desc.NumDescriptors == 0 ||
+      (holds_targets && desc.Flags & D3D12_DESCRIPTOR_HEAP_FLAG_SHADER_VISIBLE)) {
+    Explain("a descriptor heap is empty, or of a kind that shaders cannot see");
+    return E_INVALIDARG;
+  }
+  ComPtr<DescriptorHeap> heap = Make<DescriptorHeap>(desc);
+  heap->records_.reset(
+      static_cast<Descriptor*>(std::calloc(desc.NumDescriptors, sizeof(Descriptor))));
+  if (!heap->records_) return E_OUTOFMEMORY;
+  *result = std::move(heap);
+  return S_OK;
+}
+
+Descriptor DescribeConstants(Device& device, const D3D12_CONSTANT_BUFFER_VIEW_DESC* desc) {
+  const Buffer* buffer = desc ? device.memory().addresses.Find(desc->BufferLocation) : nullptr;
+  if (!buffer) return {};
+  const VkDeviceSize offset = desc->BufferLocation - buffer->address();
+  return {
+      .life = buffer->life(),
+      .life_number = buffer->life()->number,
+      .kind = Kind::kConstants,
+      .constants = {buffer->handle(), offset,
+                    std::min<VkDeviceSize>(desc->SizeInBytes, buffer->size() - offset)},
+  };
+}
+
+Descriptor DescribeShaderResource(Device& device, Resource* resource,
+                                  const D3D12_SHADER_RESOURCE_VIEW_DESC* desc) {
+  D3D12_SHADER_RESOURCE_VIEW_DESC whole{
+      .Shader4ComponentMapping = D3D12_DEFAULT_SHADER_4_COMPONENT_MAPPING,
+  };
+  if (!desc) {
+    if (!resource || resource->buffer()) return {};
+    const D3D12_RESOURCE_DESC& shape = resource->shape().desc;
+    if (shape.Dimension == D3D12_RESOURCE_DIMENSION_TEXTURE3D) {
+      whole.ViewDimension = D3D12_SRV_DIMENSION_TEXTURE3D;
+      whole.Texture3D = {.MipLevels = kAllLevels};
+    } else if (shape.SampleDesc.Count > 1) {
+      whole.ViewDimension = D3D12_SRV_DIMENSION_TEXTURE2DMS;
+    } else if (shape.DepthOrArraySize > 1) {
+      whole.ViewDimension = D3D12_SRV_DIMENSION_TEXTURE2DARRAY;
+      whole.Texture2DArray = {.MipLevels = kAllLevels, .ArraySize = shape.DepthOrArraySize};
+    } else {
+      whole.ViewDimension = D3D12_SRV_DIMENSION_TEXTURE2D;
+      whole.Texture2D = {.MipLevels = kAllLevels};
+    }
+    desc = &whole;
+  }
+  if (desc->ViewDimension == D3D12_SRV_DIMENSION_BUFFER) {
+    if (!resource) return {};
+    return DescribeBuffer(device, *resource, desc->Format,
+                          desc->Buffer.Flags & D3D12_BUFFER_SRV_FLAG_RAW, false,
+                          desc->Buffer.FirstElement, desc->Buffer.NumElements);
+  }
+
+  if (!resource) return DescribeBlank(device, *desc);
+  const Format* format = FindFormat(FormatOr(desc->Format, resource));
+  if (!format || format->is_typeless() || !resource->image()) {
+    Explain("a texture view has no texture or no format");
+    return {};
+  }
+
+  Part part{};
+  ViewDimension dimension;
+  const auto set_levels = [&](uint32_t first, uint32_t count) {
+    part.first_level = first;
+    part.levels = count == kAllLevels ? resource->shape().desc.MipLevels - first : count;
+  };
+  switch (desc->ViewDimension) {
+    case D3D12_SRV_DIMENSION_TEXTURE2D:
+      part = {.type = VK_IMAGE_VIEW_TYPE_2D, .layers = 1};
+      dimension = ViewDimension::k2D;
+      set_levels(desc->Texture2D.MostDetailedMip, desc->Texture2D.MipLevels);
+      break;
+    case D3D12_SRV_DIMENSION_TEXTURE2DARRAY:
+      part = {.type = VK_IMAGE_VIEW_TYPE_2D_ARRAY,
+              .first_layer = desc->Texture2DArray.FirstArraySlice,
+              .layers = desc->Texture2DArray.ArraySize};
+      dimension = ViewDimension::k2DArray;
+      set_levels(desc->Texture2DArray.MostDetailedMip, desc->Texture2DArray.MipLevels);
+      break;
+    case D3D12_SRV_DIMENSION_TEXTURE2DMS:
+      part = {.type = VK_IMAGE_VIEW_TYPE_2D, .levels = 1, .layers = 1};
+      dimension = ViewDimension::k2DMultisampled;
+      break;
+    case D3D12_SRV_DIMENSION_TEXTURE3D:
+      part = {.type = VK_IMAGE_VIEW_TYPE_3D, .layers = 1};
+      dimension = ViewDimension::k3D;
+      set_levels(desc->Texture3D.MostDetailedMip, desc->Texture3D.MipLevels);
+      break;
+    case D3D12_SRV_DIMENSION_TEXTURECUBE:
+      part = {.type = VK_IMAGE_VIEW_TYPE_CUBE, .layers = 6};
+      dimension = ViewDimension::kCube;
+      set_levels(desc->TextureCube.MostDetailedMip, desc->TextureCube.MipLevels);
+      break;
+    default:
+      return {};
+  }
+  const bool is_multisampled = resource->shape().desc.SampleDesc.Count > 1;
+  if (is_multisampled != (dimension == ViewDimension::k2DMultisampled)) {
+    Explain("a texture view and its texture differ in their samples");
+    return {};
+  }
+  const VkImageView view = MakeView(device, *resource, *format, part, VK_IMAGE_USAGE_SAMPLED_BIT,
+                                    MappingOf(desc->Shader4ComponentMapping, *format));
+  return view ? DescribeImage(*resource->image(), view, dimension, *format, false) : Descriptor{};
+}
+
+Descriptor DescribeUnorderedAccess(Device& device, Resource* resource,
+                                   const D3D12_UNORDERED_ACCESS_VIEW_DESC* desc) {
+  if (!resource || (!desc && resource->buffer())) return {};
+  if (desc && desc->ViewDimension == D3D12_UAV_DIMENSION_BUFFER) {
+    return DescribeBuffer(device, *resource, desc->Format,
+                          desc->Buffer.Flags & D3D12_BUFFER_UAV_FLAG_RAW, true,
+                          desc->Buffer.FirstElement, desc->Buffer.NumElements);
+  }
+  const Format* format = FindFormat(FormatOr(desc ? desc->Format : DXGI_FORMAT_UNKNOWN, resource));
+  if (!format || format->is_typeless() || !resource->image()) return {};
+
+  const D3D12_RESOURCE_DESC& shape = resource->shape().desc;
+  D3D12_UAV_DIMENSION kind = D3D12_UAV_DIMENSION_TEXTURE2D;
+  if (desc) {
+    kind = desc->ViewDimension;
+  } else if (shape.Dimension == D3D12_RESOURCE_DIMENSION_TEXTURE3D) {
+    kind = D3D12_UAV_DIMENSION_TEXTURE3D;
+  } else if (shape.DepthOrArraySize > 1) {
+    kind = D3D12_UAV_DIMENSION_TEXTURE2DARRAY;
+  }
+  Part part{};
+  ViewDimension dimension;
+  switch (kind) {
+    case D3D12_UAV_DIMENSION_TEXTURE2D:
+      part = {VK_IMAGE_VIEW_TYPE_2D, desc ? desc->Texture2D.MipSlice : 0, 1};
+      dimension = ViewDimension::k2D;
+      break;
+    case D3D12_UAV_DIMENSION_TEXTURE2DARRAY:
+      part = {VK_IMAGE_VIEW_TYPE_2D_ARRAY, desc ? desc->Texture2DArray.MipSlice : 0, 1,
+              desc ? desc->Texture2DArray.FirstArraySlice : 0,
+              desc ? desc->Texture2DArray.ArraySize : shape.DepthOrArraySize};
+      dimension = ViewDimension::k2DArray;
+      break;
+    case D3D12_UAV_DIMENSION_TEXTURE3D:
+      part = {VK_IMAGE_VIEW_TYPE_3D, desc ? desc->Texture3D.MipSlice : 0, 1};
+      dimension = ViewDimension::k3D;
+      break;
+    default:
+      return {};
+  }
+  const VkImageView view =
+      MakeView(device, *resource, *format, part, VK_IMAGE_USAGE_STORAGE_BIT, kIdentity);
+  return view ? DescribeImage(*resource->image(), view, dimension, *format, true) : Descriptor{};
+}
+
+Descriptor DescribeRenderTarget(Device& device, Resource* resource,
+                                const D3D12_RENDER_TARGET_VIEW_DESC* desc) {
+  Part part{VK_IMAGE_VIEW_TYPE_2D, 0, 1};
+  if (desc && desc->ViewDimension == D3D12_RTV_DIMENSION_TEXTURE2D) {
+    part.first_level = desc->Texture2D.MipSlice;
+  } else if (desc && desc->ViewDimension == D3D12_RTV_DIMENSION_TEXTURE2DARRAY) {
+    part.first_level = desc->Texture2DArray.MipSlice;
+    part.first_layer = desc->Texture2DArray.FirstArraySlice;
+  }
+  return DescribeTarget(device, resource,
+                        FormatOr(desc ? desc->Format : DXGI_FORMAT_UNKNOWN, resource), part,
+                        VK_IMAGE_USAGE_COLOR_ATTACHMENT_BIT);
+}
+
+Descriptor DescribeDepthStencil(Device& device, Resource* resource,
+                                const D3D12_DEPTH_STENCIL_VIEW_DESC* desc) {
+  Part part{VK_IMAGE_VIEW_TYPE_2D, 0, 1};
+  if (desc && desc->ViewDimension == D3D12_DSV_DIMENSION_TEXTURE2D) {
+    part.first_level = desc->Texture2D.MipSlice;
+  } else if (desc && desc->ViewDimension == D3D12_DSV_DIMENSION_TEXTURE2DARRAY) {
+    part.first_level = desc->Texture2DArray.MipSlice;
+    part.first_layer = desc->Texture2DArray.FirstArraySlice;
+  }
+  return DescribeTarget(device, resource,
+                        FormatOr(desc ? desc->Format : DXGI_FORMAT_UNKNOWN, resource), part,
+                        VK_IMAGE_USAGE_DEPTH_STENCIL_ATTACHMENT_BIT);
+}
+
+}  // namespace platform::graphics

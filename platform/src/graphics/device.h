@@ -1,0 +1,125 @@
+// The device: makes everything else, and knows whether it is still there.
+#pragma once
+
+#include <atomic>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <vector>
+
+#include "com_object.h"
+#include "memory.h"
+
+namespace platform::graphics {
+
+class Fence;
+
+// Memory that no command has touched yet. The next submission brings it into its first state.
+struct NewMemory {
+  std::weak_ptr<Buffer> buffer;  // to be zeroed
+  std::weak_ptr<Image> image;
+  VkImageAspectFlags aspects = 0;
+  bool zeroed = false;
+};
+
+class Device final : public NamedObject<ID3D12Device> {
+ public:
+  static HRESULT Create(VkPhysicalDevice physical, ComPtr<Device>* device);
+
+  explicit Device(std::unique_ptr<VulkanDevice> vulkan);
+
+  HRESULT CreateCommandQueue(const D3D12_COMMAND_QUEUE_DESC* desc, REFIID id,
+                             void** queue) override;
+  HRESULT CreateCommandAllocator(D3D12_COMMAND_LIST_TYPE type, REFIID id,
+                                 void** allocator) override;
+  HRESULT CreateCommandList(UINT node_mask, D3D12_COMMAND_LIST_TYPE type,
+                            ID3D12CommandAllocator* allocator, ID3D12PipelineState* initial_state,
+                            REFIID id, void** list) override;
+  HRESULT CreateFence(UINT64 initial_value, D3D12_FENCE_FLAGS flags, REFIID id,
+                      void** fence) override;
+  HRESULT CheckFeatureSupport(D3D12_FEATURE feature, void* data, UINT size) override;
+  HRESULT GetDeviceRemovedReason() override { return removed_reason_; }
+
+  HRESULT CreateCommittedResource(const D3D12_HEAP_PROPERTIES* heap_properties,
+                                  D3D12_HEAP_FLAGS heap_flags, const D3D12_RESOURCE_DESC* desc,
+                                  D3D12_RESOURCE_STATES initial_state,
+                                  const D3D12_CLEAR_VALUE* optimized_clear_value, REFIID id,
+                                  void** resource) override;
+  HRESULT CreateReservedResource(const D3D12_RESOURCE_DESC* desc,
+                                 D3D12_RESOURCE_STATES initial_state,
+                                 const D3D12_CLEAR_VALUE* optimized_clear_value, REFIID id,
+                                 void** resource) override;
+  HRESULT CreateHeap(const D3D12_HEAP_DESC* desc, REFIID id, void** heap) override;
+  D3D12_RESOURCE_ALLOCATION_INFO GetResourceAllocationInfo(
+      UINT visible_mask, UINT count, const D3D12_RESOURCE_DESC* descs) override;
+  void GetCopyableFootprints(const D3D12_RESOURCE_DESC* desc, UINT first_subresource, UINT count,
+                             UINT64 base_offset, D3D12_PLACED_SUBRESOURCE_FOOTPRINT* layouts,
+                             UINT* row_counts, UINT64* row_sizes, UINT64* total_size) override;
+
+  HRESULT CreateDescriptorHeap(const D3D12_DESCRIPTOR_HEAP_DESC* desc, REFIID id,
+                               void** heap) override;
+  UINT GetDescriptorHandleIncrementSize(D3D12_DESCRIPTOR_HEAP_TYPE type) override;
+  void CreateConstantBufferView(const D3D12_CONSTANT_BUFFER_VIEW_DESC* desc,
+                                D3D12_CPU_DESCRIPTOR_HANDLE destination) override;
+  void CreateShaderResourceView(ID3D12Resource* resource,
+                                const D3D12_SHADER_RESOURCE_VIEW_DESC* desc,
+                                D3D12_CPU_DESCRIPTOR_HANDLE destination) override;
+  void CreateUnorderedAccessView(ID3D12Resource* resource, ID3D12Resource* counter_resource,
+                                 const D3D12_UNORDERED_ACCESS_VIEW_DESC* desc,
+                                 D3D12_CPU_DESCRIPTOR_HANDLE destination) override;
+  void CreateRenderTargetView(ID3D12Resource* resource, const D3D12_RENDER_TARGET_VIEW_DESC* desc,
+                              D3D12_CPU_DESCRIPTOR_HANDLE destination) override;
+  void CreateDepthStencilView(ID3D12Resource* resource, const D3D12_DEPTH_STENCIL_VIEW_DESC* desc,
+                              D3D12_CPU_DESCRIPTOR_HANDLE destination) override;
+  void CreateSampler(const D3D12_SAMPLER_DESC* desc,
+                     D3D12_CPU_DESCRIPTOR_HANDLE destination) override;
+  void CopyDescriptorsSimple(UINT count, D3D12_CPU_DESCRIPTOR_HANDLE destination,
+                             D3D12_CPU_DESCRIPTOR_HANDLE source,
+                             D3D12_DESCRIPTOR_HEAP_TYPE type) override;
+
+  HRESULT CreateRootSignature(UINT node_mask, const void* blob, SIZE_T size, REFIID id,
+                              void** root_signature) override;
+  HRESULT CreateGraphicsPipelineState(const D3D12_GRAPHICS_PIPELINE_STATE_DESC* desc, REFIID id,
+                                      void** pipeline) override;
+  HRESULT CreateComputePipelineState(const D3D12_COMPUTE_PIPELINE_STATE_DESC* desc, REFIID id,
+                                     void** pipeline) override;
+  HRESULT CreateQueryHeap(const D3D12_QUERY_HEAP_DESC* desc, REFIID id, void** heap) override;
+
+  VulkanDevice& vulkan() { return *vulkan_; }
+  MemoryContext& memory() { return memory_; }
+
+  // What new memory needs is done ahead of the first commands that could use it.
+  void Initialize(NewMemory memory);
+  std::vector<NewMemory> TakeNewMemory();
+
+  // The same one for the same description. Samplers live as long as the device.
+  VkSampler FindSampler(const D3D12_SAMPLER_DESC& desc);
+  VkSampler default_sampler() const { return default_sampler_; }
+  // One black texel; null without memory.
+  std::shared_ptr<Image> BlankImage(bool is_volume);
+  // Stands behind the address of raw buffers that are not there.
+  const Buffer& empty_buffer() const { return *empty_buffer_; }
+
+  // The device is lost: from now on everything fails, and all fences are reached.
+  void Lose(HRESULT reason);
+  void Add(Fence* fence);
+  void Remove(Fence* fence);
+
+ private:
+  ~Device() override;
+
+  std::unique_ptr<VulkanDevice> vulkan_;
+  MemoryContext memory_;
+  std::atomic<HRESULT> removed_reason_ = S_OK;
+
+  std::mutex lock_;  // of all below
+  std::vector<NewMemory> new_memory_;
+  std::vector<Fence*> fences_;
+  std::map<std::vector<uint32_t>, VkSampler> samplers_;
+  std::shared_ptr<Image> blank_images_[2];
+
+  VkSampler default_sampler_ = VK_NULL_HANDLE;
+  std::shared_ptr<Buffer> empty_buffer_;
+};
+
+}  // namespace platform::graphics

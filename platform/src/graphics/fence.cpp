@@ -1,0 +1,62 @@
+#include "fence.h"
+
+#include "device.h"
+#include "platform/synchronization.h"
+
+namespace platform::graphics {
+
+constexpr UINT64 kFinished = ~UINT64{0};
+
+Fence::Fence(Device& device, UINT64 initial_value) : device_(&device), value_(initial_value) {
+  device_->Add(this);
+}
+
+Fence::~Fence() { device_->Remove(this); }
+
+UINT64 Fence::GetCompletedValue() {
+  const std::lock_guard lock(lock_);
+  return value_;
+}
+
+void Fence::WakeReached() {
+  std::erase_if(waiters_, [this](const Waiter& waiter) {
+    if (value_ < waiter.value) return false;
+    SetEvent(waiter.event);
+    return true;
+  });
+}
+
+HRESULT Fence::SetEventOnCompletion(UINT64 value, HANDLE event) {
+  const HANDLE own_event = event ? nullptr : CreateEventW(nullptr, FALSE, FALSE, nullptr);
+  {
+    const std::lock_guard lock(lock_);
+    waiters_.push_back({value, event ? event : own_event});
+    WakeReached();
+  }
+  if (event) return S_OK;
+  const DWORD result = WaitForSingleObject(own_event, INFINITE);
+  {
+    // A thread that has been asked to end leaves before the value is reached.
+    const std::lock_guard lock(lock_);
+    std::erase_if(waiters_, [&](const Waiter& waiter) { return waiter.event == own_event; });
+  }
+  CloseHandle(own_event);
+  return result == WAIT_OBJECT_0 ? S_OK : E_FAIL;
+}
+
+HRESULT Fence::Signal(UINT64 value) {
+  const std::lock_guard lock(lock_);
+  if (is_finished_) return DXGI_ERROR_DEVICE_REMOVED;
+  value_ = value;
+  WakeReached();
+  return S_OK;
+}
+
+void Fence::Finish() {
+  const std::lock_guard lock(lock_);
+  is_finished_ = true;
+  value_ = kFinished;
+  WakeReached();
+}
+
+}  // namespace platform::graphics

@@ -1,0 +1,32 @@
+// The formats of textures, buffers and views, as the driver has them.
+#pragma once
+
+#include <vulkan/vulkan.h>
+
+#include <cstdint>
+
+#include "platform/dxgi.h"
+#include "shader/translator.h"
+
+namespace platform::graphics {
+
+struct Format {
+  DXGI_FORMAT format;
+  VkFormat vulkan;  // of a typeless format: what its textures are made with
+  uint8_t block_bytes;
+  uint8_t block_size = 1;  // texels along an edge
+  // What shaders read; none for typeless formats.
+  shader::ComponentType components = shader::ComponentType::kNone;
+  VkImageAspectFlags aspects = VK_IMAGE_ASPECT_COLOR_BIT;
+
+  bool is_typeless() const { return components == shader::ComponentType::kNone; }
+  bool has_stencil() const { return aspects & VK_IMAGE_ASPECT_STENCIL_BIT; }
+};
+
+// Null for formats that textures and views cannot have here.
+const Format* FindFormat(DXGI_FORMAT format);
+
+// The format of a depth buffer that is made with `format`: typeless ones name none themselves.
+VkFormat DepthFormatOf(DXGI_FORMAT format);
+
+}  // namespace platform::graphics

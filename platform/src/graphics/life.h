@@ -1,0 +1,42 @@
+// Tells whether what a descriptor was made for is still there.
+//
+// Descriptors are plain records that callers copy and forget. One that is left in a table after its
+// resource has gone must read as nothing, so each notes the number of the resource's life.
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <deque>
+#include <mutex>
+#include <vector>
+
+namespace platform::graphics {
+
+struct Life {
+  std::atomic<uint64_t> number = 0;
+};
+
+// The records themselves are used again and never freed while the device lives.
+class Lives {
+ public:
+  Life* Begin() {
+    const std::lock_guard lock(lock_);
+    if (free_.empty()) return &lives_.emplace_back();
+    Life* life = free_.back();
+    free_.pop_back();
+    return life;
+  }
+
+  void End(Life* life) {
+    ++life->number;
+    const std::lock_guard lock(lock_);
+    free_.push_back(life);
+  }
+
+ private:
+  std::mutex lock_;
+  std::deque<Life> lives_;
+  std::vector<Life*> free_;
+};
+
+}  // namespace platform::graphics

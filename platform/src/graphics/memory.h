@@ -1,0 +1,112 @@
+// Buffers and images with their memory and views. A submission that still works on one keeps it
+// after its resource has been released.
+#pragma once
+
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <shared_mutex>
+#include <vector>
+
+#include "life.h"
+#include "vulkan.h"
+
+namespace platform::graphics {
+
+class Buffer;
+
+// Finds buffers by the addresses that callers hand around, which may lie anywhere inside them.
+class BufferAddresses {
+ public:
+  void Add(Buffer* buffer);
+  void Remove(Buffer* buffer);
+  const Buffer* Find(VkDeviceAddress address) const;
+
+  // Changes whenever a buffer comes or goes, so that users can keep what they found.
+  uint64_t version() const { return version_.load(std::memory_order_acquire); }
+
+ private:
+  mutable std::shared_mutex lock_;
+  std::vector<Buffer*> buffers_;  // by address
+  std::atomic<uint64_t> version_ = 1;
+};
+
+// What buffers and images are made on.
+struct MemoryContext {
+  const VulkanDevice& vulkan;
+  Lives lives;
+  BufferAddresses addresses;
+};
+
+enum class MemoryKind : uint8_t { kDevice, kUpload, kReadback };
+
+class Buffer {
+ public:
+  static std::shared_ptr<Buffer> Create(MemoryContext& context, MemoryKind kind, VkDeviceSize size);
+  ~Buffer();
+
+  VkBuffer handle() const { return handle_; }
+  VkDeviceSize size() const { return size_; }
+  VkDeviceAddress address() const { return address_; }
+  uint8_t* data() const { return data_; }  // null in device memory
+  const Life* life() const { return life_; }
+
+  // Null when the format or the range cannot be viewed.
+  VkBufferView TexelView(VkFormat format, VkDeviceSize offset, VkDeviceSize size);
+
+ private:
+  struct View {
+    VkFormat format;
+    VkDeviceSize offset;
+    VkDeviceSize size;
+    VkBufferView handle;
+  };
+
+  explicit Buffer(MemoryContext& context) : context_(context), life_(context.lives.Begin()) {}
+
+  MemoryContext& context_;
+  Life* life_;
+  VkBuffer handle_ = VK_NULL_HANDLE;
+  VkDeviceMemory memory_ = VK_NULL_HANDLE;
+  VkDeviceSize size_ = 0;
+  VkDeviceAddress address_ = 0;
+  uint8_t* data_ = nullptr;
+  std::mutex views_lock_;
+  std::vector<View> views_;
+};
+
+struct ImageViewKey {
+  VkImageViewType type;
+  VkFormat format;
+  VkImageUsageFlags usage;
+  VkImageSubresourceRange range;
+  VkComponentMapping components;
+
+  friend bool operator==(const ImageViewKey& a, const ImageViewKey& b);
+};
+
+class Image {
+ public:
+  static std::shared_ptr<Image> Create(MemoryContext& context, const VkImageCreateInfo& info);
+  ~Image();
+
+  VkImage handle() const { return handle_; }
+  const VkImageCreateInfo& info() const { return info_; }
+  const Life* life() const { return life_; }
+
+  VkImageView View(const ImageViewKey& key);  // null on failure
+
+ private:
+  Image(MemoryContext& context, const VkImageCreateInfo& info)
+      : context_(context), life_(context.lives.Begin()), info_(info) {}
+
+  MemoryContext& context_;
+  Life* life_;
+  VkImageCreateInfo info_;
+  VkImage handle_ = VK_NULL_HANDLE;
+  VkDeviceMemory memory_ = VK_NULL_HANDLE;
+  std::mutex views_lock_;
+  std::vector<std::pair<ImageViewKey, VkImageView>> views_;
+};
+
+}  // namespace platform::graphics

@@ -1,0 +1,613 @@
+#include "pipeline.h"
+
+#include <strings.h>
+
+#include <algorithm>
+#include <bit>
+
+#include "device.h"
+#include "diagnostics.h"
+#include "formats.h"
+
+namespace platform::graphics {
+namespace {
+
+using shader::BindingType;
+using shader::SignatureElement;
+using shader::Stage;
+
+constexpr VkShaderStageFlagBits StageBit(Stage stage) {
+  constexpr VkShaderStageFlagBits kBits[] = {
+      VK_SHADER_STAGE_FRAGMENT_BIT,
+      VK_SHADER_STAGE_VERTEX_BIT,
+      VK_SHADER_STAGE_GEOMETRY_BIT,
+      VK_SHADER_STAGE_TESSELLATION_CONTROL_BIT,
+      VK_SHADER_STAGE_TESSELLATION_EVALUATION_BIT,
+      VK_SHADER_STAGE_COMPUTE_BIT,
+  };
+  return kBits[static_cast<size_t>(stage)];
+}
+
+constexpr VkDescriptorType DescriptorTypeOf(BindingType type) {
+  switch (type) {
+    case BindingType::kSampledImage:
+      return VK_DESCRIPTOR_TYPE_SAMPLED_IMAGE;
+    case BindingType::kUniformTexelBuffer:
+      return VK_DESCRIPTOR_TYPE_UNIFORM_TEXEL_BUFFER;
+    case BindingType::kStorageTexelBuffer:
+      return VK_DESCRIPTOR_TYPE_STORAGE_TEXEL_BUFFER;
+    case BindingType::kStorageImage:
+      return VK_DESCRIPTOR_TYPE_STORAGE_IMAGE;
+    case BindingType::kSampler:
+      return VK_DESCRIPTOR_TYPE_SAMPLER;
+    default:
+      return VK_DESCRIPTOR_TYPE_UNIFORM_BUFFER;
+  }
+}
+
+constexpr VkCompareOp CompareOf(D3D12_COMPARISON_FUNC function) {
+  return function >= D3D12_COMPARISON_FUNC_NEVER && function <= D3D12_COMPARISON_FUNC_ALWAYS
+             ? static_cast<VkCompareOp>(function - D3D12_COMPARISON_FUNC_NEVER)
+             : VK_COMPARE_OP_ALWAYS;
+}
+
+constexpr VkStencilOp StencilOf(D3D12_STENCIL_OP operation) {
+  switch (operation) {
+    case D3D12_STENCIL_OP_ZERO:
+      return VK_STENCIL_OP_ZERO;
+    case D3D12_STENCIL_OP_REPLACE:
+      return VK_STENCIL_OP_REPLACE;
+    case D3D12_STENCIL_OP_INCR_SAT:
+      return VK_STENCIL_OP_INCREMENT_AND_CLAMP;
+    case D3D12_STENCIL_OP_DECR_SAT:
+      return VK_STENCIL_OP_DECREMENT_AND_CLAMP;
+    case D3D12_STENCIL_OP_INVERT:
+      return VK_STENCIL_OP_INVERT;
+    case D3D12_STENCIL_OP_INCR:
+      return VK_STENCIL_OP_INCREMENT_AND_WRAP;
+    case D3D12_STENCIL_OP_DECR:
+      return VK_STENCIL_OP_DECREMENT_AND_WRAP;
+    default:
+      return VK_STENCIL_OP_KEEP;
+  }
+}
+
+VkStencilOpState StencilStateOf(const D3D12_DEPTH_STENCILOP_DESC& face, UINT8 read, UINT8 write) {
+  return {
+      .failOp = StencilOf(face.StencilFailOp),
+      .passOp = StencilOf(face.StencilPassOp),
+      .depthFailOp = StencilOf(face.StencilDepthFailOp),
+      .compareOp = CompareOf(face.StencilFunc),
+      .compareMask = read,
+      .writeMask = write,
+  };
+}
+
+constexpr VkBlendFactor FactorOf(D3D12_BLEND blend) {
+  switch (blend) {
+    case D3D12_BLEND_ONE:
+      return VK_BLEND_FACTOR_ONE;
+    case D3D12_BLEND_SRC_COLOR:
+      return VK_BLEND_FACTOR_SRC_COLOR;
+    case D3D12_BLEND_INV_SRC_COLOR:
+      return VK_BLEND_FACTOR_ONE_MINUS_SRC_COLOR;
+    case D3D12_BLEND_SRC_ALPHA:
+      return VK_BLEND_FACTOR_SRC_ALPHA;
+    case D3D12_BLEND_INV_SRC_ALPHA:
+      return VK_BLEND_FACTOR_ONE_MINUS_SRC_ALPHA;
+    case D3D12_BLEND_DEST_ALPHA:
+      return VK_BLEND_FACTOR_DST_ALPHA;
+    case D3D12_BLEND_INV_DEST_ALPHA:
+      return VK_BLEND_FACTOR_ONE_MINUS_DST_ALPHA;
+    case D3D12_BLEND_DEST_COLOR:
+      return VK_BLEND_FACTOR_DST_COLOR;
+    case D3D12_BLEND_INV_DEST_COLOR:
+      return VK_BLEND_FACTOR_ONE_MINUS_DST_COLOR;
+    case D3D12_BLEND_SRC_ALPHA_SAT:
+      return VK_BLEND_FACTOR_SRC_ALPHA_SATURATE;
+    case D3D12_BLEND_BLEND_FACTOR:
+      return VK_BLEND_FACTOR_CONSTANT_COLOR;
+    case D3D12_BLEND_INV_BLEND_FACTOR:
+      return VK_BLEND_FACTOR_ONE_MINUS_CONSTANT_COLOR;
+    default:
+      return VK_BLEND_FACTOR_ZERO;
+  }
+}
+
+constexpr VkBlendOp OperationOf(D3D12_BLEND_OP operation) {
+  switch (operation) {
+    case D3D12_BLEND_OP_SUBTRACT:
+      return VK_BLEND_OP_SUBTRACT;
+    case D3D12_BLEND_OP_REV_SUBTRACT:
+      return VK_BLEND_OP_REVERSE_SUBTRACT;
+    case D3D12_BLEND_OP_MIN:
+      return VK_BLEND_OP_MIN;
+    case D3D12_BLEND_OP_MAX:
+      return VK_BLEND_OP_MAX;
+    default:
+      return VK_BLEND_OP_ADD;
+  }
+}
+
+bool HaveSameName(const SignatureElement& a, const SignatureElement& b) {
+  return a.semantic_index == b.semantic_index &&
+         !strcasecmp(a.semantic.c_str(), b.semantic.c_str());
+}
+
+// Whether an input has to come from the stage before: the hardware's own values do not.
+bool IsLinked(const SignatureElement& element) {
+  return element.used_mask && element.system_value == shader::SystemValue::kNone &&
+         strncasecmp(element.semantic.c_str(), "SV_", 3) != 0;
+}
+
+bool Provides(const std::vector<SignatureElement>& outputs, const SignatureElement& input) {
+  return std::any_of(outputs.begin(), outputs.end(), [&](const SignatureElement& output) {
+    return HaveSameName(output, input) && output.register_index == input.register_index &&
+           (output.mask & input.used_mask & input.mask) == (input.used_mask & input.mask);
+  });
+}
+
+}  // namespace
+
+Pipeline::Pipeline(Device& device) : device_(&device) {}
+
+Pipeline::~Pipeline() {
+  const VulkanDevice& vulkan = device_->vulkan();
+  for (const auto& [targets, variant] : variants_) vkDestroyPipeline(vulkan, variant, nullptr);
+  vkDestroyPipelineLayout(vulkan, layout_, nullptr);
+  if (set_template_) vkDestroyDescriptorUpdateTemplate(vulkan, set_template_, nullptr);
+  vkDestroyDescriptorSetLayout(vulkan, set_layout_, nullptr);
+  for (const StageCode& stage : stages_) vkDestroyShaderModule(vulkan, stage.module, nullptr);
+}
+
+HRESULT Pipeline::CreateGraphics(Device& device, const D3D12_GRAPHICS_PIPELINE_STATE_DESC& desc,
+                                 ComPtr<Pipeline>* result) {
+  ComPtr<Pipeline> pipeline = Make<Pipeline>(device);
+  pipeline->root_signature_ = static_cast<RootSignature*>(desc.pRootSignature);
+  const std::pair<Stage, const D3D12_SHADER_BYTECODE*> stages[] = {
+      {Stage::kVertex, &desc.VS},   {Stage::kHull, &desc.HS},  {Stage::kDomain, &desc.DS},
+      {Stage::kGeometry, &desc.GS}, {Stage::kPixel, &desc.PS},
+  };
+  const VkPhysicalDeviceLimits& limits = device.vulkan().limits();
+  const char* problem = nullptr;
+  if (!desc.pRootSignature) problem = "a pipeline has no root signature";
+  if (!desc.VS.pShaderBytecode) problem = "a pipeline has no vertex shader";
+  if (!desc.HS.pShaderBytecode != !desc.DS.pShaderBytecode) {
+    problem = "a hull shader and a domain shader need each other";
+  }
+  if (!desc.HS.pShaderBytecode !=
+      (desc.PrimitiveTopologyType != D3D12_PRIMITIVE_TOPOLOGY_TYPE_PATCH)) {
+    problem = "patches need a hull shader, and nothing else has one";
+  }
+  if (desc.PrimitiveTopologyType == D3D12_PRIMITIVE_TOPOLOGY_TYPE_UNDEFINED ||
+      desc.PrimitiveTopologyType > D3D12_PRIMITIVE_TOPOLOGY_TYPE_PATCH) {
+    problem = "a pipeline's topology type is not defined";
+  }
+  if (desc.NumRenderTargets > D3D12_SIMULTANEOUS_RENDER_TARGET_COUNT) {
+    problem = "a pipeline has too many render targets";
+  }
+  if (!std::has_single_bit(desc.SampleDesc.Count) ||
+      !(limits.framebufferColorSampleCounts & limits.framebufferDepthSampleCounts &
+        desc.SampleDesc.Count)) {
+    problem = "a pipeline's sample count is not supported";
+  }
+  if (desc.StreamOutput.NumEntries || desc.RasterizerState.ForcedSampleCount) {
+    problem = "stream output and forced sample counts are not supported";
+  }
+  if (problem) {
+    Explain(problem);
+    return E_INVALIDARG;
+  }
+
+  for (const auto& [stage, code] : stages) {
+    if (!code->pShaderBytecode) continue;
+    const HRESULT status = pipeline->AddStage(stage, *code);
+    if (FAILED(status)) return status;
+  }
+  HRESULT status = pipeline->Link();
+  if (SUCCEEDED(status)) status = pipeline->ReadInputLayout(desc.InputLayout);
+  if (SUCCEEDED(status)) status = pipeline->CreateLayouts();
+  if (FAILED(status)) return status;
+
+  for (UINT i = 0; i < desc.NumRenderTargets; ++i) {
+    if (desc.RTVFormats[i] == DXGI_FORMAT_UNKNOWN) continue;
+    const Format* format = FindFormat(desc.RTVFormats[i]);
+    if (!format || format->is_typeless() ||
+        !(device.vulkan().FeaturesOf(format->vulkan) & VK_FORMAT_FEATURE_COLOR_ATTACHMENT_BIT)) {
+      Explain("a render target's format cannot be drawn to");
+      return E_INVALIDARG;
+    }
+    pipeline->targets_.colors[i] = format->vulkan;
+  }
+  if (desc.DSVFormat != DXGI_FORMAT_UNKNOWN) {
+    const VkFormat format = DepthFormatOf(desc.DSVFormat);
+    if (format == VK_FORMAT_UNDEFINED) return E_INVALIDARG;
+    pipeline->targets_.depth_stencil = device.vulkan().Offered(format);
+  }
+  pipeline->NoteFixedFunctions(desc);
+  if (!pipeline->For(pipeline->targets_)) return E_OUTOFMEMORY;
+  *result = std::move(pipeline);
+  return S_OK;
+}
+
+HRESULT Pipeline::CreateCompute(Device& device, const D3D12_COMPUTE_PIPELINE_STATE_DESC& desc,
+                                ComPtr<Pipeline>* result) {
+  if (!desc.pRootSignature || !desc.CS.pShaderBytecode) {
+    Explain("a compute pipeline has no root signature or no shader");
+    return E_INVALIDARG;
+  }
+  ComPtr<Pipeline> pipeline = Make<Pipeline>(device);
+  pipeline->is_compute_ = true;
+  pipeline->root_signature_ = static_cast<RootSignature*>(desc.pRootSignature);
+  HRESULT status = pipeline->AddStage(Stage::kCompute, desc.CS);
+  if (SUCCEEDED(status)) status = pipeline->CreateLayouts();
+  if (FAILED(status)) return status;
+
+  const VkComputePipelineCreateInfo info{
+      .sType = VK_STRUCTURE_TYPE_COMPUTE_PIPELINE_CREATE_INFO,
+      .stage =
+          {
+              .sType = VK_STRUCTURE_TYPE_PIPELINE_SHADER_STAGE_CREATE_INFO,
+              .stage = VK_SHADER_STAGE_COMPUTE_BIT,
+              .module = pipeline->stages_[0].module,
+              .pName = "main",
+          },
+      .layout = pipeline->layout_,
+  };
+  VkPipeline compute = VK_NULL_HANDLE;
+  if (vkCreateComputePipelines(device.vulkan(), VK_NULL_HANDLE, 1, &info, nullptr, &compute) !=
+      VK_SUCCESS) {
+    return E_OUTOFMEMORY;
+  }
+  pipeline->variants_.emplace_back(TargetFormats{}, compute);
+  *result = std::move(pipeline);
+  return S_OK;
+}
+
+// Translates a shader for the places that are left by the stages before it.
+HRESULT Pipeline::AddStage(Stage stage, const D3D12_SHADER_BYTECODE& code) {
+  const shader::Options options{
+      .first_binding = static_cast<uint32_t>(descriptors_.size()),
+      .push_offset = static_cast<uint32_t>(raw_buffers_.size() * sizeof(shader::BufferRange)),
+  };
+  shader::Shader translated = shader::Translate(
+      {static_cast<const uint8_t*>(code.pShaderBytecode), code.BytecodeLength}, options);
+  if (translated.error.empty() && translated.stage != stage) {
+    translated.error = "the shader is made for another stage";
+  }
+  if (!translated.error.empty()) {
+    Explain("a shader cannot be used: " + translated.error);
+    return E_INVALIDARG;
+  }
+  for (const shader::Binding& binding : translated.bindings) {
+    const auto source =
+        root_signature_->Find(stage, binding.registers, binding.space, binding.register_index);
+    const bool is_raw = binding.type == BindingType::kRawBuffer;
+    // Descriptors without a heap have no format, so only constants and raw buffers can do that.
+    if (!source || (source->kind == Source::Kind::kAddress && !is_raw &&
+                    binding.type != BindingType::kUniformBuffer)) {
+      Explain("the root signature does not have register " +
+              std::to_string(binding.register_index) + " of space " +
+              std::to_string(binding.space) + ", which a shader uses");
+      return E_INVALIDARG;
+    }
+    const BoundRegister bound{
+        .registers = binding.registers,
+        .place = binding.place,
+        .type = binding.type,
+        .dimension = binding.dimension,
+        .is_float = binding.components == shader::ComponentType::kFloat,
+        .source = *source,
+    };
+    if (is_raw) {
+      raw_buffers_.push_back(bound);
+      push_stages_ |= StageBit(stage);
+    } else {
+      descriptors_.push_back(bound);
+    }
+  }
+  const VkShaderModuleCreateInfo info{
+      .sType = VK_STRUCTURE_TYPE_SHADER_MODULE_CREATE_INFO,
+      .codeSize = translated.spirv.size() * sizeof(uint32_t),
+      .pCode = translated.spirv.data(),
+  };
+  VkShaderModule module = VK_NULL_HANDLE;
+  if (vkCreateShaderModule(device_->vulkan(), &info, nullptr, &module) != VK_SUCCESS) {
+    return E_OUTOFMEMORY;
+  }
+  translated.spirv = {};
+  stages_.push_back({std::move(translated), module});
+  return S_OK;
+}
+
+// Each stage must get what it reads from the one before.
+HRESULT Pipeline::Link() {
+  for (size_t i = 1; i < stages_.size(); ++i) {
+    const shader::Shader& producer = stages_[i - 1].shader;
+    const shader::Shader& consumer = stages_[i].shader;
+    for (const SignatureElement& input : consumer.inputs) {
+      if (!IsLinked(input) || Provides(producer.outputs, input)) continue;
+      Explain("the stage before does not write " + input.semantic +
+              std::to_string(input.semantic_index) + " where a shader reads it");
+      return E_INVALIDARG;
+    }
+  }
+  return S_OK;
+}
+
+HRESULT Pipeline::ReadInputLayout(const D3D12_INPUT_LAYOUT_DESC& layout) {
+  std::array<uint32_t, 32> ends{};  // by slot: where an appended element begins
+  std::vector<uint32_t> offsets;
+  for (UINT i = 0; i < layout.NumElements; ++i) {
+    const D3D12_INPUT_ELEMENT_DESC& element = layout.pInputElementDescs[i];
+    const Format* format = FindFormat(element.Format);
+    const bool steps_by_one =
+        element.InputSlotClass == D3D12_INPUT_CLASSIFICATION_PER_VERTEX_DATA ||
+        element.InstanceDataStepRate == 1;
+    if (!format || element.InputSlot >= ends.size() || !steps_by_one) {
+      Explain("an input element's format, slot or step rate is not supported");
+      return E_INVALIDARG;
+    }
+    const uint32_t alignment = std::min<uint32_t>(format->block_bytes, 4);
+    uint32_t& end = ends[element.InputSlot];
+    const uint32_t offset = element.AlignedByteOffset == D3D12_APPEND_ALIGNED_ELEMENT
+                                ? (end + alignment - 1) / alignment * alignment
+                                : element.AlignedByteOffset;
+    end = offset + format->block_bytes;
+    offsets.push_back(offset);
+  }
+  for (const SignatureElement& input : stages_[0].shader.inputs) {
+    if (!IsLinked(input)) continue;
+    UINT i = 0;
+    while (i < layout.NumElements &&
+           (strcasecmp(layout.pInputElementDescs[i].SemanticName, input.semantic.c_str()) ||
+            layout.pInputElementDescs[i].SemanticIndex != input.semantic_index)) {
+      ++i;
+    }
+    if (i == layout.NumElements) {
+      Explain("the input layout lacks " + input.semantic + std::to_string(input.semantic_index));
+      return E_INVALIDARG;
+    }
+    const D3D12_INPUT_ELEMENT_DESC& element = layout.pInputElementDescs[i];
+    vertex_elements_.push_back(
+        {input.register_index, element.InputSlot, FindFormat(element.Format)->vulkan, offsets[i]});
+    const bool is_known =
+        std::any_of(vertex_buffers_.begin(), vertex_buffers_.end(),
+                    [&](const auto& each) { return each.binding == element.InputSlot; });
+    if (is_known) continue;
+    vertex_buffers_.push_back({
+        .binding = element.InputSlot,
+        .inputRate = element.InputSlotClass == D3D12_INPUT_CLASSIFICATION_PER_INSTANCE_DATA
+                         ? VK_VERTEX_INPUT_RATE_INSTANCE
+                         : VK_VERTEX_INPUT_RATE_VERTEX,
+    });
+  }
+  return S_OK;
+}
+
+HRESULT Pipeline::CreateLayouts() {
+  const VulkanDevice& vulkan = device_->vulkan();
+  const uint32_t push_size =
+      static_cast<uint32_t>(raw_buffers_.size() * sizeof(shader::BufferRange));
+  if (push_size > vulkan.limits().maxPushConstantsSize) {
+    Explain("a pipeline's shaders use too many raw buffers");
+    return E_INVALIDARG;
+  }
+  VkShaderStageFlags stage_bits = 0;
+  for (const StageCode& stage : stages_) stage_bits |= StageBit(stage.shader.stage);
+  std::vector<VkDescriptorSetLayoutBinding> bindings;
+  std::vector<VkDescriptorUpdateTemplateEntry> entries;
+  for (const BoundRegister& descriptor : descriptors_) {
+    const VkDescriptorType type = DescriptorTypeOf(descriptor.type);
+    bindings.push_back({descriptor.place, type, 1, stage_bits, nullptr});
+    entries.push_back({descriptor.place, 0, 1, type, descriptor.place * sizeof(DescriptorData),
+                       sizeof(DescriptorData)});
+  }
+  const VkDescriptorSetLayoutCreateInfo set_info{
+      .sType = VK_STRUCTURE_TYPE_DESCRIPTOR_SET_LAYOUT_CREATE_INFO,
+      .bindingCount = static_cast<uint32_t>(bindings.size()),
+      .pBindings = bindings.data(),
+  };
+  if (vkCreateDescriptorSetLayout(vulkan, &set_info, nullptr, &set_layout_) != VK_SUCCESS) {
+    return E_OUTOFMEMORY;
+  }
+  if (!entries.empty()) {
+    const VkDescriptorUpdateTemplateCreateInfo template_info{
+        .sType = VK_STRUCTURE_TYPE_DESCRIPTOR_UPDATE_TEMPLATE_CREATE_INFO,
+        .descriptorUpdateEntryCount = static_cast<uint32_t>(entries.size()),
+        .pDescriptorUpdateEntries = entries.data(),
+        .templateType = VK_DESCRIPTOR_UPDATE_TEMPLATE_TYPE_DESCRIPTOR_SET,
+        .descriptorSetLayout = set_layout_,
+    };
+    if (vkCreateDescriptorUpdateTemplate(vulkan, &template_info, nullptr, &set_template_) !=
+        VK_SUCCESS) {
+      return E_OUTOFMEMORY;
+    }
+  }
+  const VkPushConstantRange push{push_stages_, 0, push_size};
+  const VkPipelineLayoutCreateInfo layout_info{
+      .sType = VK_STRUCTURE_TYPE_PIPELINE_LAYOUT_CREATE_INFO,
+      .setLayoutCount = 1,
+      .pSetLayouts = &set_layout_,
+      .pushConstantRangeCount = push_size ? 1u : 0u,
+      .pPushConstantRanges = &push,
+  };
+  return vkCreatePipelineLayout(vulkan, &layout_info, nullptr, &layout_) == VK_SUCCESS
+             ? S_OK
+             : E_OUTOFMEMORY;
+}
+
+void Pipeline::NoteFixedFunctions(const D3D12_GRAPHICS_PIPELINE_STATE_DESC& desc) {
+  constexpr VkPrimitiveTopology kTopologies[] = {
+      VK_PRIMITIVE_TOPOLOGY_POINT_LIST, VK_PRIMITIVE_TOPOLOGY_POINT_LIST,
+      VK_PRIMITIVE_TOPOLOGY_LINE_LIST,  VK_PRIMITIVE_TOPOLOGY_TRIANGLE_LIST,
+      VK_PRIMITIVE_TOPOLOGY_PATCH_LIST,
+  };
+  topology_ = kTopologies[desc.PrimitiveTopologyType];
+  cuts_strips_ = desc.IBStripCutValue != D3D12_INDEX_BUFFER_STRIP_CUT_VALUE_DISABLED;
+  samples_ = static_cast<VkSampleCountFlagBits>(desc.SampleDesc.Count);
+  sample_mask_ = desc.SampleMask;
+  alpha_to_coverage_ = desc.BlendState.AlphaToCoverageEnable;
+
+  const D3D12_RASTERIZER_DESC& raster = desc.RasterizerState;
+  clips_depth_ = raster.DepthClipEnable;
+  rasterization_ = {
+      .sType = VK_STRUCTURE_TYPE_PIPELINE_RASTERIZATION_STATE_CREATE_INFO,
+      .depthClampEnable = true,  // depths always end at the viewport's
+      .polygonMode = raster.FillMode == D3D12_FILL_MODE_WIREFRAME ? VK_POLYGON_MODE_LINE
+                                                                  : VK_POLYGON_MODE_FILL,
+      .cullMode = raster.CullMode == D3D12_CULL_MODE_FRONT  ? VK_CULL_MODE_FRONT_BIT
+                  : raster.CullMode == D3D12_CULL_MODE_BACK ? VK_CULL_MODE_BACK_BIT
+                                                            : VK_CULL_MODE_NONE,
+      .frontFace =
+          raster.FrontCounterClockwise ? VK_FRONT_FACE_COUNTER_CLOCKWISE : VK_FRONT_FACE_CLOCKWISE,
+      .depthBiasEnable = raster.DepthBias != 0 || raster.SlopeScaledDepthBias != 0,
+      .depthBiasConstantFactor = static_cast<float>(raster.DepthBias),
+      .depthBiasClamp = raster.DepthBiasClamp,
+      .depthBiasSlopeFactor = raster.SlopeScaledDepthBias,
+      .lineWidth = 1,
+  };
+
+  const D3D12_DEPTH_STENCIL_DESC& depth = desc.DepthStencilState;
+  depth_stencil_ = {
+      .sType = VK_STRUCTURE_TYPE_PIPELINE_DEPTH_STENCIL_STATE_CREATE_INFO,
+      .depthTestEnable = depth.DepthEnable != 0,
+      .depthWriteEnable = depth.DepthEnable && depth.DepthWriteMask == D3D12_DEPTH_WRITE_MASK_ALL,
+      .depthCompareOp = CompareOf(depth.DepthFunc),
+      .stencilTestEnable = depth.StencilEnable != 0,
+      .front = StencilStateOf(depth.FrontFace, depth.StencilReadMask, depth.StencilWriteMask),
+      .back = StencilStateOf(depth.BackFace, depth.StencilReadMask, depth.StencilWriteMask),
+  };
+
+  for (size_t i = 0; i < blending_.size(); ++i) {
+    const D3D12_RENDER_TARGET_BLEND_DESC& target =
+        desc.BlendState.RenderTarget[desc.BlendState.IndependentBlendEnable ? i : 0];
+    blending_[i] = {
+        .blendEnable = target.BlendEnable != 0,
+        .srcColorBlendFactor = FactorOf(target.SrcBlend),
+        .dstColorBlendFactor = FactorOf(target.DestBlend),
+        .colorBlendOp = OperationOf(target.BlendOp),
+        .srcAlphaBlendFactor = FactorOf(target.SrcBlendAlpha),
+        .dstAlphaBlendFactor = FactorOf(target.DestBlendAlpha),
+        .alphaBlendOp = OperationOf(target.BlendOpAlpha),
+        .colorWriteMask = target.RenderTargetWriteMask,
+    };
+  }
+}
+
+VkPipeline Pipeline::For(const TargetFormats& targets) {
+  const std::lock_guard lock(variants_lock_);
+  for (const auto& [formats, variant] : variants_) {
+    if (is_compute_ || formats == targets) return variant;
+  }
+  const VkPipeline variant = CreateVariant(targets);
+  if (variant) variants_.emplace_back(targets, variant);
+  return variant;
+}
+
+VkPipeline Pipeline::CreateVariant(const TargetFormats& targets) const {
+  const VulkanDevice& vulkan = device_->vulkan();
+  std::vector<VkPipelineShaderStageCreateInfo> stages;
+  uint32_t control_points = 0;
+  for (const StageCode& stage : stages_) {
+    stages.push_back({
+        .sType = VK_STRUCTURE_TYPE_PIPELINE_SHADER_STAGE_CREATE_INFO,
+        .stage = StageBit(stage.shader.stage),
+        .module = stage.module,
+        .pName = "main",
+    });
+    if (stage.shader.stage == Stage::kHull) control_points = stage.shader.input_control_points;
+  }
+
+  const VkPipelineVertexInputStateCreateInfo vertex_input{
+      .sType = VK_STRUCTURE_TYPE_PIPELINE_VERTEX_INPUT_STATE_CREATE_INFO,
+      .vertexBindingDescriptionCount = static_cast<uint32_t>(vertex_buffers_.size()),
+      .pVertexBindingDescriptions = vertex_buffers_.data(),
+      .vertexAttributeDescriptionCount = static_cast<uint32_t>(vertex_elements_.size()),
+      .pVertexAttributeDescriptions = vertex_elements_.data(),
+  };
+  const VkPipelineInputAssemblyStateCreateInfo assembly{
+      .sType = VK_STRUCTURE_TYPE_PIPELINE_INPUT_ASSEMBLY_STATE_CREATE_INFO,
+      .topology = topology_,
+  };
+  const VkPipelineTessellationStateCreateInfo tessellation{
+      .sType = VK_STRUCTURE_TYPE_PIPELINE_TESSELLATION_STATE_CREATE_INFO,
+      .patchControlPoints = control_points,
+  };
+  const VkPipelineViewportStateCreateInfo viewport{
+      .sType = VK_STRUCTURE_TYPE_PIPELINE_VIEWPORT_STATE_CREATE_INFO,
+      .viewportCount = 1,
+      .scissorCount = 1,
+  };
+  const VkPipelineRasterizationDepthClipStateCreateInfoEXT depth_clip{
+      .sType = VK_STRUCTURE_TYPE_PIPELINE_RASTERIZATION_DEPTH_CLIP_STATE_CREATE_INFO_EXT,
+      .depthClipEnable = clips_depth_,
+  };
+  VkPipelineRasterizationStateCreateInfo rasterization = rasterization_;
+  rasterization.pNext = &depth_clip;
+  const VkPipelineMultisampleStateCreateInfo multisample{
+      .sType = VK_STRUCTURE_TYPE_PIPELINE_MULTISAMPLE_STATE_CREATE_INFO,
+      .rasterizationSamples = samples_,
+      .pSampleMask = &sample_mask_,
+      .alphaToCoverageEnable = alpha_to_coverage_,
+  };
+
+  auto blending = blending_;
+  uint32_t color_count = 0;
+  for (uint32_t i = 0; i < targets.colors.size(); ++i) {
+    if (targets.colors[i] == VK_FORMAT_UNDEFINED) continue;
+    color_count = i + 1;
+    if (!(vulkan.FeaturesOf(targets.colors[i]) & VK_FORMAT_FEATURE_COLOR_ATTACHMENT_BLEND_BIT)) {
+      blending[i].blendEnable = false;
+    }
+  }
+  const VkPipelineColorBlendStateCreateInfo blend{
+      .sType = VK_STRUCTURE_TYPE_PIPELINE_COLOR_BLEND_STATE_CREATE_INFO,
+      .attachmentCount = color_count,
+      .pAttachments = blending.data(),
+  };
+  const bool has_stencil = targets.depth_stencil == VK_FORMAT_D24_UNORM_S8_UINT ||
+                           targets.depth_stencil == VK_FORMAT_D32_SFLOAT_S8_UINT;
+  const VkPipelineRenderingCreateInfo rendering{
+      .sType = VK_STRUCTURE_TYPE_PIPELINE_RENDERING_CREATE_INFO,
+      .colorAttachmentCount = color_count,
+      .pColorAttachmentFormats = targets.colors.data(),
+      .depthAttachmentFormat = targets.depth_stencil,
+      .stencilAttachmentFormat = has_stencil ? targets.depth_stencil : VK_FORMAT_UNDEFINED,
+  };
+
+  std::vector<VkDynamicState> dynamic_states{
+      VK_DYNAMIC_STATE_VIEWPORT,           VK_DYNAMIC_STATE_SCISSOR,
+      VK_DYNAMIC_STATE_BLEND_CONSTANTS,    VK_DYNAMIC_STATE_STENCIL_REFERENCE,
+      VK_DYNAMIC_STATE_PRIMITIVE_TOPOLOGY, VK_DYNAMIC_STATE_PRIMITIVE_RESTART_ENABLE,
+  };
+  if (!vertex_buffers_.empty()) {
+    dynamic_states.push_back(VK_DYNAMIC_STATE_VERTEX_INPUT_BINDING_STRIDE);
+  }
+  const VkPipelineDynamicStateCreateInfo dynamic{
+      .sType = VK_STRUCTURE_TYPE_PIPELINE_DYNAMIC_STATE_CREATE_INFO,
+      .dynamicStateCount = static_cast<uint32_t>(dynamic_states.size()),
+      .pDynamicStates = dynamic_states.data(),
+  };
+  const VkGraphicsPipelineCreateInfo info{
+      .sType = VK_STRUCTURE_TYPE_GRAPHICS_PIPELINE_CREATE_INFO,
+      .pNext = &rendering,
+      .stageCount = static_cast<uint32_t>(stages.size()),
+      .pStages = stages.data(),
+      .pVertexInputState = &vertex_input,
+      .pInputAssemblyState = &assembly,
+      .pTessellationState = control_points ? &tessellation : nullptr,
+      .pViewportState = &viewport,
+      .pRasterizationState = &rasterization,
+      .pMultisampleState = &multisample,
+      .pDepthStencilState = &depth_stencil_,
+      .pColorBlendState = &blend,
+      .pDynamicState = &dynamic,
+      .layout = layout_,
+  };
+  VkPipeline pipeline = VK_NULL_HANDLE;
+  vkCreateGraphicsPipelines(vulkan, VK_NULL_HANDLE, 1, &info, nullptr, &pipeline);
+  return pipeline;
+}
+
+}  // namespace platform::graphics

@@ -1,0 +1,118 @@
+// Pipeline states: translated shaders, where their registers are filled from, and fixed functions.
+#pragma once
+
+#include <array>
+#include <mutex>
+#include <span>
+#include <vector>
+
+#include "com_object.h"
+#include "root_signature.h"
+#include "shader/translator.h"
+
+namespace platform::graphics {
+
+class Device;
+
+// A register that a shader uses.
+struct BoundRegister {
+  shader::RegisterClass registers;
+  uint32_t place;  // in the descriptor set; of a raw buffer in the push constants
+  shader::BindingType type;
+  shader::ViewDimension dimension;
+  bool is_float;
+  Source source;
+};
+
+// One descriptor in the form that a set is written from.
+union DescriptorData {
+  VkDescriptorImageInfo image;
+  VkDescriptorBufferInfo buffer;
+  VkBufferView texels;
+};
+
+// What a pipeline draws to. Undefined formats stand for targets that are not there.
+struct TargetFormats {
+  std::array<VkFormat, D3D12_SIMULTANEOUS_RENDER_TARGET_COUNT> colors{};
+  VkFormat depth_stencil = VK_FORMAT_UNDEFINED;
+
+  friend bool operator==(const TargetFormats&, const TargetFormats&) = default;
+};
+
+class Pipeline final : public NamedObject<ID3D12PipelineState> {
+ public:
+  static HRESULT CreateGraphics(Device& device, const D3D12_GRAPHICS_PIPELINE_STATE_DESC& desc,
+                                ComPtr<Pipeline>* pipeline);
+  static HRESULT CreateCompute(Device& device, const D3D12_COMPUTE_PIPELINE_STATE_DESC& desc,
+                               ComPtr<Pipeline>* pipeline);
+
+  explicit Pipeline(Device& device);
+
+  bool is_compute() const { return is_compute_; }
+  const RootSignature* root_signature() const { return root_signature_.Get(); }
+
+  // Descriptors are in the order of their places, without gaps.
+  std::span<const BoundRegister> descriptors() const { return descriptors_; }
+  std::span<const BoundRegister> raw_buffers() const { return raw_buffers_; }
+  VkShaderStageFlags push_stages() const { return push_stages_; }
+
+  VkPipelineLayout layout() const { return layout_; }
+  VkDescriptorSetLayout set_layout() const { return set_layout_; }
+  VkDescriptorUpdateTemplate set_template() const { return set_template_; }
+
+  // Null when the driver fails. The usual targets' pipeline is there from the start.
+  VkPipeline For(const TargetFormats& targets);
+
+  const TargetFormats& targets() const { return targets_; }
+  VkSampleCountFlagBits samples() const { return samples_; }
+  // Whether lists are cut by an index of all ones when the topology is a strip.
+  bool cuts_strips() const { return cuts_strips_; }
+  std::span<const VkVertexInputBindingDescription> vertex_buffers() const {
+    return vertex_buffers_;
+  }
+
+ private:
+  ~Pipeline() override;
+
+  HRESULT AddStage(shader::Stage stage, const D3D12_SHADER_BYTECODE& code);
+  HRESULT Link();
+  HRESULT ReadInputLayout(const D3D12_INPUT_LAYOUT_DESC& layout);
+  HRESULT CreateLayouts();
+  void NoteFixedFunctions(const D3D12_GRAPHICS_PIPELINE_STATE_DESC& desc);
+  VkPipeline CreateVariant(const TargetFormats& targets) const;
+
+  struct StageCode {
+    shader::Shader shader;
+    VkShaderModule module;
+  };
+
+  ComPtr<Device> device_;
+  ComPtr<RootSignature> root_signature_;
+  bool is_compute_ = false;
+  std::vector<StageCode> stages_;
+
+  std::vector<BoundRegister> descriptors_;
+  std::vector<BoundRegister> raw_buffers_;
+  VkShaderStageFlags push_stages_ = 0;
+  VkDescriptorSetLayout set_layout_ = VK_NULL_HANDLE;
+  VkDescriptorUpdateTemplate set_template_ = VK_NULL_HANDLE;
+  VkPipelineLayout layout_ = VK_NULL_HANDLE;
+
+  TargetFormats targets_;
+  VkSampleCountFlagBits samples_ = VK_SAMPLE_COUNT_1_BIT;
+  VkSampleMask sample_mask_ = 0;
+  bool cuts_strips_ = false;
+  VkPrimitiveTopology topology_{};
+  std::vector<VkVertexInputBindingDescription> vertex_buffers_;
+  std::vector<VkVertexInputAttributeDescription> vertex_elements_;
+  VkPipelineRasterizationStateCreateInfo rasterization_{};
+  bool clips_depth_ = true;
+  VkPipelineDepthStencilStateCreateInfo depth_stencil_{};
+  std::array<VkPipelineColorBlendAttachmentState, 8> blending_{};
+  bool alpha_to_coverage_ = false;
+
+  std::mutex variants_lock_;
+  std::vector<std::pair<TargetFormats, VkPipeline>> variants_;
+};
+
+}  // namespace platform::graphics

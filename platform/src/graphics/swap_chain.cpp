@@ -1,0 +1,100 @@
+#include "swap_chain.h"
+
+#include <algorithm>
+
+#include "command_queue.h"
+#include "device.h"
+#include "diagnostics.h"
+#include "vertical_blank.h"
+
+namespace platform::graphics {
+
+HRESULT SwapChain::Create(CommandQueue& queue, HWND window, const DXGI_SWAP_CHAIN_DESC1& desc,
+                          ComPtr<SwapChain>* result) {
+  constexpr UINT kMaximumBuffers = 16;
+  if (desc.SwapEffect != DXGI_SWAP_EFFECT_FLIP_DISCARD || desc.SampleDesc.Count != 1 ||
+      desc.Stereo || desc.BufferCount < 2 || desc.BufferCount > kMaximumBuffers) {
+    Explain("a swap chain flips between 2 and 16 buffers of one sample");
+    return DXGI_ERROR_INVALID_CALL;
+  }
+  ComPtr<SwapChain> swap_chain = Make<SwapChain>(queue, desc);
+  swap_chain->window_ = WindowImages::Create(queue, *window, desc.Scaling);
+  const HRESULT status = swap_chain->CreateBuffers();
+  if (FAILED(status)) return status;
+  *result = std::move(swap_chain);
+  return S_OK;
+}
+
+SwapChain::SwapChain(CommandQueue& queue, const DXGI_SWAP_CHAIN_DESC1& desc)
+    : queue_(&queue), desc_(desc) {}
+
+SwapChain::~SwapChain() { queue_->WaitUntilIdle(); }
+
+HRESULT SwapChain::CreateBuffers() {
+  const D3D12_HEAP_PROPERTIES heap{.Type = D3D12_HEAP_TYPE_DEFAULT};
+  const D3D12_RESOURCE_DESC desc{
+      .Dimension = D3D12_RESOURCE_DIMENSION_TEXTURE2D,
+      .Width = desc_.Width,
+      .Height = desc_.Height,
+      .DepthOrArraySize = 1,
+      .MipLevels = 1,
+      .Format = desc_.Format,
+      .SampleDesc = {1, 0},
+      .Flags = D3D12_RESOURCE_FLAG_ALLOW_RENDER_TARGET,
+  };
+  buffers_.resize(desc_.BufferCount);
+  for (ComPtr<Resource>& buffer : buffers_) {
+    const HRESULT status =
+        Resource::Create(queue_->device(), heap, D3D12_HEAP_FLAG_NONE, desc, &buffer);
+    if (FAILED(status)) return status;
+  }
+  current_ = 0;
+  return S_OK;
+}
+
+HRESULT SwapChain::Present(UINT sync_interval, UINT) {
+  constexpr UINT kMaximumInterval = 4;
+  if (sync_interval > kMaximumInterval) return DXGI_ERROR_INVALID_CALL;
+  if (FAILED(queue_->device().GetDeviceRemovedReason())) return DXGI_ERROR_DEVICE_REMOVED;
+  queue_->Present(*this, current_);
+  current_ = (current_ + 1) % buffers_.size();
+  if (sync_interval) {
+    last_blank_ = std::max(last_blank_ + sync_interval, LastBlank() + 1);
+    WaitForBlank(last_blank_);
+  }
+  return S_OK;
+}
+
+HRESULT SwapChain::GetBuffer(UINT index, REFIID id, void** surface) {
+  if (surface) *surface = nullptr;
+  if (index >= buffers_.size()) return DXGI_ERROR_INVALID_CALL;
+  return Return(buffers_[index], id, surface);
+}
+
+HRESULT SwapChain::ResizeBuffers(UINT buffer_count, UINT width, UINT height, DXGI_FORMAT format,
+                                 UINT flags) {
+  const bool is_used = std::any_of(buffers_.begin(), buffers_.end(), [](const auto& buffer) {
+    buffer->AddRef();
+    return buffer->Release() > 1;
+  });
+  if (is_used) {
+    Explain("a swap chain is resized while its buffers are in use");
+    return DXGI_ERROR_INVALID_CALL;
+  }
+  queue_->WaitUntilIdle();
+  if (buffer_count) desc_.BufferCount = buffer_count;
+  if (format != DXGI_FORMAT_UNKNOWN) desc_.Format = format;
+  // Without a size the buffers take the window's.
+  const VkExtent2D window = window_ ? window_->size() : VkExtent2D{desc_.Width, desc_.Height};
+  desc_.Width = width ? width : window.width;
+  desc_.Height = height ? height : window.height;
+  desc_.Flags = flags;
+  buffers_.clear();
+  return CreateBuffers();
+}
+
+void SwapChain::Show(uint32_t buffer) {
+  if (window_) window_->Show(*buffers_[buffer]->image());
+}
+
+}  // namespace platform::graphics

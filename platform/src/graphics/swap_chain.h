@@ -1,0 +1,46 @@
+// Swap chains. Their buffers are textures like any other: a frame is copied to the window when it
+// is presented, so that no window server decides which buffer comes next, and without one the
+// frames can still be read.
+#pragma once
+
+#include <vector>
+
+#include "com_object.h"
+#include "platform/dxgi.h"
+#include "resource.h"
+#include "window_images.h"
+
+namespace platform::graphics {
+
+class CommandQueue;
+
+class SwapChain final : public ComObject<IDXGISwapChain3, IDXGISwapChain1> {
+ public:
+  static HRESULT Create(CommandQueue& queue, HWND window, const DXGI_SWAP_CHAIN_DESC1& desc,
+                        ComPtr<SwapChain>* swap_chain);
+
+  SwapChain(CommandQueue& queue, const DXGI_SWAP_CHAIN_DESC1& desc);
+
+  HRESULT Present(UINT sync_interval, UINT flags) override;
+  HRESULT GetBuffer(UINT index, REFIID id, void** surface) override;
+  HRESULT ResizeBuffers(UINT buffer_count, UINT width, UINT height, DXGI_FORMAT format,
+                        UINT flags) override;
+  UINT GetCurrentBackBufferIndex() override { return current_; }
+
+  // On the queue's thread.
+  void Show(uint32_t buffer);
+
+ private:
+  ~SwapChain() override;
+
+  HRESULT CreateBuffers();
+
+  ComPtr<CommandQueue> queue_;
+  DXGI_SWAP_CHAIN_DESC1 desc_;
+  std::vector<ComPtr<Resource>> buffers_;
+  UINT current_ = 0;
+  int64_t last_blank_ = 0;  // that a frame was shown at
+  std::unique_ptr<WindowImages> window_;
+};
+
+}  // namespace platform::graphics

@@ -1,0 +1,202 @@
+#include "window_images.h"
+
+#include <algorithm>
+
+#include "command_queue.h"
+#include "device.h"
+
+namespace platform::graphics {
+namespace {
+
+constexpr uint64_t kAcquireTimeout = 100'000'000;  // nanoseconds
+constexpr VkImageSubresourceRange kWhole{VK_IMAGE_ASPECT_COLOR_BIT, 0, 1, 0, 1};
+constexpr VkImageSubresourceLayers kLayers{VK_IMAGE_ASPECT_COLOR_BIT, 0, 0, 1};
+
+void ChangeLayout(VkCommandBuffer commands, VkImage image, VkImageLayout from, VkImageLayout to) {
+  const VkImageMemoryBarrier2 barrier{
+      .sType = VK_STRUCTURE_TYPE_IMAGE_MEMORY_BARRIER_2,
+      .srcStageMask = VK_PIPELINE_STAGE_2_ALL_COMMANDS_BIT,
+      .srcAccessMask = VK_ACCESS_2_MEMORY_WRITE_BIT,
+      .dstStageMask = VK_PIPELINE_STAGE_2_ALL_COMMANDS_BIT,
+      .dstAccessMask = VK_ACCESS_2_MEMORY_READ_BIT | VK_ACCESS_2_MEMORY_WRITE_BIT,
+      .oldLayout = from,
+      .newLayout = to,
+      .srcQueueFamilyIndex = VK_QUEUE_FAMILY_IGNORED,
+      .dstQueueFamilyIndex = VK_QUEUE_FAMILY_IGNORED,
+      .image = image,
+      .subresourceRange = kWhole,
+  };
+  const VkDependencyInfo dependency{
+      .sType = VK_STRUCTURE_TYPE_DEPENDENCY_INFO,
+      .imageMemoryBarrierCount = 1,
+      .pImageMemoryBarriers = &barrier,
+  };
+  vkCmdPipelineBarrier2(commands, &dependency);
+}
+
+}  // namespace
+
+std::unique_ptr<WindowImages> WindowImages::Create(CommandQueue& queue, PresentationSurface& window,
+                                                   DXGI_SCALING scaling) {
+  if (!VulkanInstance::Get().can_present()) return nullptr;
+  const uint64_t handle = window.CreateVulkanSurface(VulkanInstance::Get().handle());
+  if (!handle) return nullptr;
+  const auto surface = reinterpret_cast<VkSurfaceKHR>(handle);
+  std::unique_ptr<WindowImages> images(new WindowImages(queue, surface, scaling));
+  VkBool32 can_present = false;
+  const VulkanDevice& vulkan = queue.device().vulkan();
+  vkGetPhysicalDeviceSurfaceSupportKHR(vulkan.physical(), vulkan.queue_family(), surface,
+                                       &can_present);
+  return can_present ? std::move(images) : nullptr;
+}
+
+WindowImages::WindowImages(CommandQueue& queue, VkSurfaceKHR surface, DXGI_SCALING scaling)
+    : queue_(queue), surface_(surface), scaling_(scaling) {}
+
+WindowImages::~WindowImages() {
+  Disconnect();
+  vkDestroySurfaceKHR(VulkanInstance::Get().handle(), surface_, nullptr);
+}
+
+VkExtent2D WindowImages::size() const {
+  VkSurfaceCapabilitiesKHR capabilities{};
+  vkGetPhysicalDeviceSurfaceCapabilitiesKHR(queue_.device().vulkan().physical(), surface_,
+                                            &capabilities);
+  return capabilities.currentExtent;
+}
+
+VkSemaphore WindowImages::CreateSemaphore() const {
+  const VkSemaphoreCreateInfo info{.sType = VK_STRUCTURE_TYPE_SEMAPHORE_CREATE_INFO};
+  VkSemaphore semaphore = VK_NULL_HANDLE;
+  vkCreateSemaphore(queue_.device().vulkan(), &info, nullptr, &semaphore);
+  return semaphore;
+}
+
+void WindowImages::Disconnect() {
+  const VulkanDevice& vulkan = queue_.device().vulkan();
+  if (!swap_chain_) return;
+  vkDeviceWaitIdle(vulkan);
+  for (const Slot& slot : slots_) {
+    vkDestroySemaphore(vulkan, slot.acquired, nullptr);
+    vkDestroySemaphore(vulkan, slot.copied, nullptr);
+  }
+  slots_.clear();
+  vkDestroySemaphore(vulkan, spare_, nullptr);
+  vkDestroySwapchainKHR(vulkan, swap_chain_, nullptr);
+  swap_chain_ = VK_NULL_HANDLE;
+}
+
+bool WindowImages::Connect() {
+  Disconnect();
+  const VulkanDevice& vulkan = queue_.device().vulkan();
+  VkSurfaceCapabilitiesKHR capabilities{};
+  if (vkGetPhysicalDeviceSurfaceCapabilitiesKHR(vulkan.physical(), surface_, &capabilities) !=
+          VK_SUCCESS ||
+      capabilities.currentExtent.width == 0 || capabilities.currentExtent.height == 0) {
+    return false;
+  }
+  extent_ = capabilities.currentExtent;
+
+  uint32_t count = 0;
+  vkGetPhysicalDeviceSurfaceFormatsKHR(vulkan.physical(), surface_, &count, nullptr);
+  std::vector<VkSurfaceFormatKHR> formats(count);
+  vkGetPhysicalDeviceSurfaceFormatsKHR(vulkan.physical(), surface_, &count, formats.data());
+  if (formats.empty()) return false;
+  const auto usual = std::find_if(formats.begin(), formats.end(), [](const auto& each) {
+    return each.format == VK_FORMAT_B8G8R8A8_UNORM;
+  });
+  const VkSurfaceFormatKHR format = usual == formats.end() ? formats[0] : *usual;
+  format_ = format.format;
+
+  // Frames are paced by whoever presents, so none waits here where that can be helped.
+  vkGetPhysicalDeviceSurfacePresentModesKHR(vulkan.physical(), surface_, &count, nullptr);
+  std::vector<VkPresentModeKHR> modes(count);
+  vkGetPhysicalDeviceSurfacePresentModesKHR(vulkan.physical(), surface_, &count, modes.data());
+  VkPresentModeKHR mode = VK_PRESENT_MODE_FIFO_KHR;
+  for (const VkPresentModeKHR better :
+       {VK_PRESENT_MODE_IMMEDIATE_KHR, VK_PRESENT_MODE_MAILBOX_KHR}) {
+    if (std::find(modes.begin(), modes.end(), better) != modes.end()) mode = better;
+  }
+
+  constexpr uint32_t kWantedImages = 3;
+  const uint32_t most = capabilities.maxImageCount ? capabilities.maxImageCount : kWantedImages;
+  const VkSwapchainCreateInfoKHR info{
+      .sType = VK_STRUCTURE_TYPE_SWAPCHAIN_CREATE_INFO_KHR,
+      .surface = surface_,
+      .minImageCount = std::max(capabilities.minImageCount, std::min(kWantedImages, most)),
+      .imageFormat = format.format,
+      .imageColorSpace = format.colorSpace,
+      .imageExtent = extent_,
+      .imageArrayLayers = 1,
+      .imageUsage = VK_IMAGE_USAGE_TRANSFER_DST_BIT,
+      .preTransform = capabilities.currentTransform,
+      .compositeAlpha = VK_COMPOSITE_ALPHA_OPAQUE_BIT_KHR,
+      .presentMode = mode,
+      .clipped = true,
+  };
+  if (vkCreateSwapchainKHR(vulkan, &info, nullptr, &swap_chain_) != VK_SUCCESS) {
+    swap_chain_ = VK_NULL_HANDLE;
+    return false;
+  }
+  vkGetSwapchainImagesKHR(vulkan, swap_chain_, &count, nullptr);
+  std::vector<VkImage> images(count);
+  vkGetSwapchainImagesKHR(vulkan, swap_chain_, &count, images.data());
+  for (VkImage image : images) slots_.push_back({image, CreateSemaphore(), CreateSemaphore()});
+  spare_ = CreateSemaphore();
+  return true;
+}
+
+void WindowImages::Show(Image& frame) {
+  if (!swap_chain_ && !Connect()) return;
+  const VulkanDevice& vulkan = queue_.device().vulkan();
+  uint32_t index = 0;
+  VkResult result =
+      vkAcquireNextImageKHR(vulkan, swap_chain_, kAcquireTimeout, spare_, VK_NULL_HANDLE, &index);
+  if (result == VK_ERROR_OUT_OF_DATE_KHR) {
+    if (!Connect()) return;
+    result =
+        vkAcquireNextImageKHR(vulkan, swap_chain_, kAcquireTimeout, spare_, VK_NULL_HANDLE, &index);
+  }
+  if (result != VK_SUCCESS && result != VK_SUBOPTIMAL_KHR) return;
+  // That the image is back says that its last semaphore has done its work, too.
+  Slot& slot = slots_[index];
+  std::swap(spare_, slot.acquired);
+
+  std::unique_ptr<Submission> submission = queue_.BeginSubmission();
+  if (!submission) return;
+  Copy(submission->commands(), frame, slot.image);
+  queue_.Submit(std::move(submission), slot.acquired, slot.copied);
+  result = queue_.device().vulkan().Present(swap_chain_, index, slot.copied);
+  if (result == VK_ERROR_OUT_OF_DATE_KHR || result == VK_SUBOPTIMAL_KHR) Disconnect();
+}
+
+void WindowImages::Copy(VkCommandBuffer commands, const Image& frame, VkImage target) const {
+  ChangeLayout(commands, target, VK_IMAGE_LAYOUT_UNDEFINED, VK_IMAGE_LAYOUT_TRANSFER_DST_OPTIMAL);
+  const VkExtent3D size = frame.info().extent;
+  const bool fits = size.width == extent_.width && size.height == extent_.height;
+  if (fits && frame.info().format == format_) {
+    const VkImageCopy region{kLayers, {}, kLayers, {}, size};
+    vkCmdCopyImage(commands, frame.handle(), VK_IMAGE_LAYOUT_GENERAL, target,
+                   VK_IMAGE_LAYOUT_TRANSFER_DST_OPTIMAL, 1, &region);
+  } else {
+    VkOffset3D from{static_cast<int32_t>(size.width), static_cast<int32_t>(size.height), 1};
+    VkOffset3D to{static_cast<int32_t>(extent_.width), static_cast<int32_t>(extent_.height), 1};
+    if (scaling_ == DXGI_SCALING_NONE) {
+      // A window that has just grown is black where the frame does not reach.
+      from = to = {std::min(from.x, to.x), std::min(from.y, to.y), 1};
+      const VkClearColorValue black{.float32 = {0, 0, 0, 1}};
+      vkCmdClearColorImage(commands, target, VK_IMAGE_LAYOUT_TRANSFER_DST_OPTIMAL, &black, 1,
+                           &kWhole);
+      ChangeLayout(commands, target, VK_IMAGE_LAYOUT_TRANSFER_DST_OPTIMAL,
+                   VK_IMAGE_LAYOUT_TRANSFER_DST_OPTIMAL);
+    }
+    const VkImageBlit region{kLayers, {{}, from}, kLayers, {{}, to}};
+    vkCmdBlitImage(commands, frame.handle(), VK_IMAGE_LAYOUT_GENERAL, target,
+                   VK_IMAGE_LAYOUT_TRANSFER_DST_OPTIMAL, 1, &region,
+                   scaling_ == DXGI_SCALING_NONE ? VK_FILTER_NEAREST : VK_FILTER_LINEAR);
+  }
+  ChangeLayout(commands, target, VK_IMAGE_LAYOUT_TRANSFER_DST_OPTIMAL,
+               VK_IMAGE_LAYOUT_PRESENT_SRC_KHR);
+}
+
+}  // namespace platform::graphics

@@ -1,0 +1,50 @@
+// A window's side of presenting: the images that its window server shows.
+#pragma once
+
+#include <memory>
+#include <vector>
+
+#include "memory.h"
+#include "platform/dxgi.h"
+
+namespace platform::graphics {
+
+class CommandQueue;
+
+class WindowImages {
+ public:
+  // Null when the window has no display.
+  static std::unique_ptr<WindowImages> Create(CommandQueue& queue, PresentationSurface& window,
+                                              DXGI_SCALING scaling);
+  ~WindowImages();
+
+  VkExtent2D size() const;
+
+  // Copies the frame into the window, or drops it while the window cannot be drawn to.
+  void Show(Image& frame);
+
+ private:
+  struct Slot {
+    VkImage image;
+    VkSemaphore acquired;
+    VkSemaphore copied;
+  };
+
+  WindowImages(CommandQueue& queue, VkSurfaceKHR surface, DXGI_SCALING scaling);
+
+  bool Connect();
+  void Disconnect();
+  VkSemaphore CreateSemaphore() const;
+  void Copy(VkCommandBuffer commands, const Image& frame, VkImage target) const;
+
+  CommandQueue& queue_;
+  const VkSurfaceKHR surface_;
+  const DXGI_SCALING scaling_;
+  VkSwapchainKHR swap_chain_ = VK_NULL_HANDLE;
+  VkFormat format_ = VK_FORMAT_UNDEFINED;
+  VkExtent2D extent_{};
+  std::vector<Slot> slots_;
+  VkSemaphore spare_ = VK_NULL_HANDLE;
+};
+
+}  // namespace platform::graphics

@@ -1,0 +1,415 @@
+// What command lists do, one kind of command at a time.
+#include <algorithm>
+#include <array>
+#include <cstring>
+#include <numeric>
+
+#include "graphics_test.h"
+#include "shader_assembler.h"
+#include "shaders/full_screen_vs.h"
+#include "shaders/gradient_ps.h"
+#include "shaders/probe_cs.h"
+
+namespace {
+
+using namespace test_device;
+
+constexpr D3D12_VIEWPORT kViewport{0, 0, 4, 4, 0, 1};
+constexpr D3D12_RECT kWholeTarget{0, 0, 4, 4};
+
+template <class T>
+std::vector<T> As(const std::vector<uint8_t>& bytes) {
+  std::vector<T> items(bytes.size() / sizeof(T));
+  std::memcpy(items.data(), bytes.data(), items.size() * sizeof(T));
+  return items;
+}
+
+std::vector<uint8_t> Pattern(size_t size) {
+  std::vector<uint8_t> bytes(size);
+  for (size_t i = 0; i < size; ++i) bytes[i] = static_cast<uint8_t>(i * 7 + i / 256);
+  return bytes;
+}
+
+// A 4x4 target, and a pipeline that fills it with a gradient from a root constant.
+class CommandsTest : public GraphicsTest {
+ protected:
+  CommandsTest() {
+    TestDevice& gpu = device();
+    const D3D12_ROOT_PARAMETER parameters[] = {
+        {.ParameterType = D3D12_ROOT_PARAMETER_TYPE_32BIT_CONSTANTS, .Constants = {0, 0, 1}}};
+    root_signature = gpu.CreateRootSignature(parameters);
+    pipeline = gpu.CreatePipeline(
+        PlainPipeline(root_signature.Get(), Code(full_screen_vs), Code(gradient_ps)));
+    target = gpu.CreateTexture(
+        TextureDesc(DXGI_FORMAT_R8G8B8A8_UNORM, 4, 4, D3D12_RESOURCE_FLAG_ALLOW_RENDER_TARGET));
+    targets = gpu.CreateDescriptors(D3D12_DESCRIPTOR_HEAP_TYPE_RTV, 8);
+    view = targets.Next().cpu;
+    gpu->CreateRenderTargetView(target.Get(), nullptr, view);
+  }
+
+  void Prepare(ID3D12GraphicsCommandList& list, const D3D12_RECT& scissor) {
+    list.OMSetRenderTargets(1, &view, FALSE, nullptr);
+    list.RSSetViewports(1, &kViewport);
+    list.RSSetScissorRects(1, &scissor);
+    list.SetGraphicsRootSignature(root_signature.Get());
+    list.SetPipelineState(pipeline.Get());
+    list.IASetPrimitiveTopology(D3D_PRIMITIVE_TOPOLOGY_TRIANGLELIST);
+  }
+
+  ComPtr<ID3D12RootSignature> root_signature;
+  ComPtr<ID3D12PipelineState> pipeline;
+  ComPtr<ID3D12Resource> target;
+  Descriptors targets;
+  D3D12_CPU_DESCRIPTOR_HANDLE view;
+};
+
+TEST_F(CommandsTest, DrawsAndClearsKeepTheirOrderAndTheirRectangles) {
+  TestDevice& gpu = device();
+  gpu.Run([&](ID3D12GraphicsCommandList& list) {
+    const float red[] = {1, 0, 0, 1};
+    const float green[] = {0, 1, 0, 1};
+    const D3D12_RECT corner{3, 3, 9, 9};
+    const D3D12_RECT upper_half{-5, 0, 4, 2};
+    list.ClearRenderTargetView(view, green, 0, nullptr);
+    list.ClearRenderTargetView(view, red, 0, nullptr);
+    Prepare(list, upper_half);
+    const float blue = 0.5f;
+    list.SetGraphicsRoot32BitConstants(0, 1, &blue, 0);
+    list.DrawInstanced(3, 1, 0, 0);
+    list.ClearRenderTargetView(view, green, 1, &corner);
+  });
+  const auto texels =
+      As<uint32_t>(gpu.ReadTexture(target.Get(), D3D12_RESOURCE_STATE_RENDER_TARGET));
+  constexpr uint32_t kRed = 0xFF0000FF;
+  constexpr uint32_t kGreen = 0xFF00FF00;
+  // Red grows to the right and green downwards, in eighths.
+  const std::vector<uint32_t> expected{
+      0xFF802020, 0xFF802060, 0xFF80209F, 0xFF8020DF, 0xFF806020, 0xFF806060,
+      0xFF80609F, 0xFF8060DF, kRed,       kRed,       kRed,       kRed,
+      kRed,       kRed,       kRed,       kGreen,
+  };
+  EXPECT_EQ(texels, expected);
+}
+
+TEST_F(CommandsTest, TexturesKeepWhatIsCopiedIntoThem) {
+  struct Case {
+    DXGI_FORMAT format;
+    UINT width;
+    UINT height;
+    UINT depth = 1;
+  };
+  constexpr Case kCases[] = {
+      {DXGI_FORMAT_R8_UNORM, 7, 3},           {DXGI_FORMAT_R16G16_TYPELESS, 5, 5},
+      {DXGI_FORMAT_R10G10B10A2_UNORM, 64, 2}, {DXGI_FORMAT_B5G6R5_UNORM, 9, 4},
+      {DXGI_FORMAT_R32G32B32A32_FLOAT, 3, 3}, {DXGI_FORMAT_BC1_UNORM, 10, 6},
+      {DXGI_FORMAT_BC3_UNORM, 4, 12},         {DXGI_FORMAT_R16_UINT, 3, 5, 4},
+  };
+  TestDevice& gpu = device();
+  for (const Case& test : kCases) {
+    D3D12_RESOURCE_DESC desc = TextureDesc(test.format, test.width, test.height);
+    if (test.depth > 1) {
+      desc.Dimension = D3D12_RESOURCE_DIMENSION_TEXTURE3D;
+      desc.DepthOrArraySize = test.depth;
+    }
+    UINT rows;
+    UINT64 row_size;
+    gpu->GetCopyableFootprints(&desc, 0, 1, 0, nullptr, &rows, &row_size, nullptr);
+    const std::vector<uint8_t> bytes = Pattern(rows * test.depth * row_size);
+    const auto texture = gpu.CreateTexture(desc, bytes);
+    const auto copy = gpu.CreateTexture(desc);
+    gpu.Run([&](ID3D12GraphicsCommandList& list) { list.CopyResource(copy.Get(), texture.Get()); });
+    EXPECT_EQ(gpu.ReadTexture(copy.Get(), D3D12_RESOURCE_STATE_COPY_DEST), bytes)
+        << "format " << test.format;
+  }
+}
+
+TEST_F(CommandsTest, CopiesTakeTheirBoxAndSubresource) {
+  TestDevice& gpu = device();
+  D3D12_RESOURCE_DESC desc = TextureDesc(DXGI_FORMAT_R32_UINT, 8, 8);
+  desc.DepthOrArraySize = 2;
+  desc.MipLevels = 2;
+  const auto texture = gpu.CreateTexture(desc);
+  // Numbered texels; rows are 256 bytes apart.
+  std::vector<uint32_t> words(64 * 8);
+  std::iota(words.begin(), words.end(), 0);
+  const auto source = gpu.CreateUpload(Bytes(words));
+  const auto result = gpu.CreateBuffer(D3D12_HEAP_TYPE_DEFAULT, 4096);
+  constexpr UINT kLevel1OfLayer1 = 3;
+  gpu.Run([&](ID3D12GraphicsCommandList& list) {
+    const D3D12_TEXTURE_COPY_LOCATION upload{source.Get(),
+                                             D3D12_TEXTURE_COPY_TYPE_PLACED_FOOTPRINT,
+                                             {{0, {DXGI_FORMAT_R32_UINT, 8, 8, 1, 256}}}};
+    const D3D12_TEXTURE_COPY_LOCATION level{texture.Get(),
+                                            D3D12_TEXTURE_COPY_TYPE_SUBRESOURCE_INDEX,
+                                            {.SubresourceIndex = kLevel1OfLayer1}};
+    const D3D12_TEXTURE_COPY_LOCATION download{result.Get(),
+                                               D3D12_TEXTURE_COPY_TYPE_PLACED_FOOTPRINT,
+                                               {{512, {DXGI_FORMAT_R32_UINT, 4, 4, 1, 256}}}};
+    const D3D12_BOX box{5, 6, 0, 7, 8, 1};
+    list.CopyTextureRegion(&level, 1, 2, 0, &upload, &box);
+    list.CopyTextureRegion(&download, 0, 0, 0, &level, nullptr);
+    list.CopyBufferRegion(result.Get(), 0, source.Get(), 40, 8);
+  });
+  const auto bytes = As<uint32_t>(gpu.Read(result.Get()));
+  EXPECT_EQ(bytes[0], 10u);
+  EXPECT_EQ(bytes[1], 11u);
+  const uint32_t* rows = &bytes[512 / 4];
+  EXPECT_EQ(rows[0], 0u);  // new textures are zeroed
+  EXPECT_EQ(rows[2 * 64 + 1], 6 * 64 + 5u);
+  EXPECT_EQ(rows[2 * 64 + 2], 6 * 64 + 6u);
+  EXPECT_EQ(rows[3 * 64 + 1], 7 * 64 + 5u);
+  EXPECT_EQ(rows[3 * 64 + 3], 0u);
+}
+
+TEST_F(CommandsTest, IntegerTargetsAreClearedToIntegers) {
+  struct Case {
+    DXGI_FORMAT format;
+    float color;
+    uint32_t expected;
+  };
+  constexpr Case kCases[] = {
+      {DXGI_FORMAT_R32_UINT, 4294967040.0f, 0xFFFFFF00},
+      {DXGI_FORMAT_R32_UINT, 5e9f, 0xFFFFFFFF},
+      {DXGI_FORMAT_R32_UINT, -3, 0},
+      {DXGI_FORMAT_R32_SINT, -3, 0xFFFFFFFD},
+      {DXGI_FORMAT_R32_FLOAT, -3, 0xC0400000},
+  };
+  TestDevice& gpu = device();
+  for (const Case& test : kCases) {
+    const auto texture =
+        gpu.CreateTexture(TextureDesc(test.format, 2, 1, D3D12_RESOURCE_FLAG_ALLOW_RENDER_TARGET));
+    gpu->CreateRenderTargetView(texture.Get(), nullptr, targets.At(1).cpu);
+    gpu.Run([&](ID3D12GraphicsCommandList& list) {
+      const float color[] = {test.color, 0, 0, 0};
+      list.ClearRenderTargetView(targets.At(1).cpu, color, 0, nullptr);
+    });
+    const auto texels =
+        As<uint32_t>(gpu.ReadTexture(texture.Get(), D3D12_RESOURCE_STATE_RENDER_TARGET));
+    EXPECT_EQ(texels, std::vector<uint32_t>(2, test.expected)) << test.color;
+  }
+}
+
+TEST_F(CommandsTest, QueriesCountSamples) {
+  TestDevice& gpu = device();
+  const D3D12_QUERY_HEAP_DESC desc{D3D12_QUERY_HEAP_TYPE_OCCLUSION, 4, 0};
+  ComPtr<ID3D12QueryHeap> queries;
+  ASSERT_EQ(gpu->CreateQueryHeap(&desc, IID_PPV_ARGS(queries.ReleaseAndGetAddressOf())), S_OK);
+  const auto results = gpu.CreateUpload(Pattern(32));
+  const auto read = gpu.CreateBuffer(D3D12_HEAP_TYPE_READBACK, 32);
+  gpu.Run([&](ID3D12GraphicsCommandList& list) {
+    for (UINT i = 0; i < 2; ++i) {
+      Prepare(list, {0, 0, 4, static_cast<LONG>(1 + i)});
+      list.BeginQuery(queries.Get(), D3D12_QUERY_TYPE_OCCLUSION, 1 + i);
+      list.DrawInstanced(3, 1, 0, 0);
+      list.EndQuery(queries.Get(), D3D12_QUERY_TYPE_OCCLUSION, 1 + i);
+    }
+    list.ResolveQueryData(queries.Get(), D3D12_QUERY_TYPE_OCCLUSION, 0, 4, read.Get(), 0);
+  });
+  void* data = nullptr;
+  read->Map(0, nullptr, &data);
+  const auto* counts = static_cast<const UINT64*>(data);
+  // Queries that never ran have counted nothing.
+  EXPECT_EQ(std::vector<UINT64>(counts, counts + 4), (std::vector<UINT64>{0, 4, 8, 0}));
+}
+
+// Runs the probe on six views: two constant buffers' table, three resources and the results.
+class ViewsTest : public GraphicsTest {
+ protected:
+  ViewsTest()
+      : views(device().CreateDescriptors(D3D12_DESCRIPTOR_HEAP_TYPE_CBV_SRV_UAV, 16)),
+        samplers(device().CreateDescriptors(D3D12_DESCRIPTOR_HEAP_TYPE_SAMPLER, 1)),
+        results(device().CreateBuffer(D3D12_HEAP_TYPE_DEFAULT, 64,
+                                      D3D12_RESOURCE_FLAG_ALLOW_UNORDERED_ACCESS)) {
+    TestDevice& gpu = device();
+    const D3D12_DESCRIPTOR_RANGE view_ranges[] = {
+        {D3D12_DESCRIPTOR_RANGE_TYPE_SRV, 3, 0, 0, 0},
+        {D3D12_DESCRIPTOR_RANGE_TYPE_UAV, 1, 0, 0, D3D12_DESCRIPTOR_RANGE_OFFSET_APPEND},
+        {D3D12_DESCRIPTOR_RANGE_TYPE_CBV, 1, 1, 0, D3D12_DESCRIPTOR_RANGE_OFFSET_APPEND},
+    };
+    const D3D12_DESCRIPTOR_RANGE sampler_range{D3D12_DESCRIPTOR_RANGE_TYPE_SAMPLER, 1, 0, 0, 0};
+    const D3D12_ROOT_PARAMETER parameters[] = {
+        {.ParameterType = D3D12_ROOT_PARAMETER_TYPE_32BIT_CONSTANTS, .Constants = {0, 0, 1}},
+        {.ParameterType = D3D12_ROOT_PARAMETER_TYPE_DESCRIPTOR_TABLE,
+         .DescriptorTable = {3, view_ranges}},
+        {.ParameterType = D3D12_ROOT_PARAMETER_TYPE_DESCRIPTOR_TABLE,
+         .DescriptorTable = {1, &sampler_range}},
+    };
+    root_signature = gpu.CreateRootSignature(parameters);
+    pipeline = gpu.CreatePipeline(root_signature.Get(), Code(probe_cs));
+    const D3D12_UNORDERED_ACCESS_VIEW_DESC desc{.Format = DXGI_FORMAT_R32G32B32A32_FLOAT,
+                                                .ViewDimension = D3D12_UAV_DIMENSION_BUFFER,
+                                                .Buffer = {.NumElements = 4}};
+    gpu->CreateUnorderedAccessView(results.Get(), nullptr, &desc, views.At(3).cpu);
+  }
+
+  std::array<std::array<float, 4>, 4> Probe(UINT word = 0) {
+    device().Run([&](ID3D12GraphicsCommandList& list) {
+      ID3D12DescriptorHeap* const heaps[] = {views.heap.Get(), samplers.heap.Get()};
+      list.SetDescriptorHeaps(2, heaps);
+      list.SetPipelineState(pipeline.Get());
+      list.SetComputeRootSignature(root_signature.Get());
+      list.SetComputeRoot32BitConstants(0, 1, &word, 0);
+      list.SetComputeRootDescriptorTable(1, views.At(0).gpu);
+      list.SetComputeRootDescriptorTable(2, samplers.At(0).gpu);
+      list.Dispatch(1, 1, 1);
+    });
+    std::array<std::array<float, 4>, 4> values;
+    std::memcpy(&values, device().Read(results.Get()).data(), sizeof values);
+    return values;
+  }
+
+  using Row = std::array<float, 4>;
+  Descriptors views;
+  Descriptors samplers;
+  ComPtr<ID3D12Resource> results;
+  ComPtr<ID3D12RootSignature> root_signature;
+  ComPtr<ID3D12PipelineState> pipeline;
+};
+
+TEST_F(ViewsTest, WhatIsMissingReadsAsItsViewSays) {
+  TestDevice& gpu = device();
+  // Descriptors that were never written.
+  auto values = Probe();
+  for (const Row& row : values) EXPECT_EQ(row, Row{});
+
+  // Views of nothing, with constants for components.
+  const D3D12_SHADER_RESOURCE_VIEW_DESC desc{
+      .Format = DXGI_FORMAT_R8G8B8A8_UNORM,
+      .ViewDimension = D3D12_SRV_DIMENSION_TEXTURE2D,
+      .Shader4ComponentMapping = D3D12_ENCODE_SHADER_4_COMPONENT_MAPPING(5, 4, 2, 5),
+      .Texture2D = {.MipLevels = 1},
+  };
+  gpu->CreateShaderResourceView(nullptr, &desc, views.At(0).cpu);
+  EXPECT_EQ(Probe()[0], (Row{1, 0, 0, 1}));
+
+  // Views of a kind that the shader does not expect, and of a resource that has gone.
+  const std::vector<uint8_t> white(64, 0xFF);
+  const auto texture = gpu.CreateTexture(TextureDesc(DXGI_FORMAT_R8G8B8A8_UNORM, 4, 4), white);
+  gpu->CreateShaderResourceView(texture.Get(), nullptr, views.At(1).cpu);
+  gpu->CreateShaderResourceView(texture.Get(), nullptr, views.At(2).cpu);
+  gpu->CreateShaderResourceView(gpu.CreateTexture(texture->GetDesc(), white).Get(), nullptr,
+                                views.At(0).cpu);
+  values = Probe();
+  for (const Row& row : values) EXPECT_EQ(row, Row{});
+}
+
+TEST_F(ViewsTest, ViewsPickTheirPart) {
+  TestDevice& gpu = device();
+  const uint8_t texel[] = {255, 0, 0, 0};
+  const auto texture = gpu.CreateTexture(TextureDesc(DXGI_FORMAT_R8G8B8A8_TYPELESS, 1, 1), texel);
+  const D3D12_SHADER_RESOURCE_VIEW_DESC swizzled{
+      .Format = DXGI_FORMAT_R8G8B8A8_UNORM,
+      .ViewDimension = D3D12_SRV_DIMENSION_TEXTURE2D,
+      .Shader4ComponentMapping = D3D12_ENCODE_SHADER_4_COMPONENT_MAPPING(1, 0, 5, 0),
+      .Texture2D = {.MipLevels = 1},
+  };
+  gpu->CreateShaderResourceView(texture.Get(), &swizzled, views.At(0).cpu);
+  D3D12_SHADER_RESOURCE_VIEW_DESC integers = swizzled;
+  integers.Format = DXGI_FORMAT_R8G8B8A8_UINT;
+  integers.Shader4ComponentMapping = D3D12_DEFAULT_SHADER_4_COMPONENT_MAPPING;
+  gpu->CreateShaderResourceView(texture.Get(), &integers, views.At(1).cpu);
+
+  const std::vector<uint32_t> words{10, 11, 12, 13, 14, 15, 16, 17};
+  const auto buffer = gpu.CreateUpload(Bytes(words));
+  const D3D12_SHADER_RESOURCE_VIEW_DESC raw{
+      .Format = DXGI_FORMAT_R32_TYPELESS,
+      .ViewDimension = D3D12_SRV_DIMENSION_BUFFER,
+      .Shader4ComponentMapping = D3D12_DEFAULT_SHADER_4_COMPONENT_MAPPING,
+      .Buffer = {.FirstElement = 4, .NumElements = 3, .Flags = D3D12_BUFFER_SRV_FLAG_RAW},
+  };
+  gpu->CreateShaderResourceView(buffer.Get(), &raw, views.At(2).cpu);
+  const std::vector<float> rows{1, 2, 3, 4};
+  const auto constants = gpu.CreateUpload(Bytes(rows));
+  const D3D12_CONSTANT_BUFFER_VIEW_DESC constants_desc{constants->GetGPUVirtualAddress(), 256};
+  gpu->CreateConstantBufferView(&constants_desc, views.At(4).cpu);
+
+  const auto values = Probe(2);
+  EXPECT_EQ(values[0], (Row{0, 1, 1, 1}));
+  EXPECT_EQ(values[1], (Row{255, 0, 0, 0}));
+  EXPECT_EQ(values[2], (Row{16, 0, 0, 0}));  // the second word is behind the view's end
+  EXPECT_EQ(values[3], (Row{1, 2, 3, 4}));
+}
+
+TEST_F(ViewsTest, DepthAndStencilAreReadApart) {
+  TestDevice& gpu = device();
+  struct Case {
+    DXGI_FORMAT resource;
+    DXGI_FORMAT target;
+    DXGI_FORMAT depth;
+    DXGI_FORMAT stencil;
+  };
+  constexpr Case kCases[] = {
+      {DXGI_FORMAT_R24G8_TYPELESS, DXGI_FORMAT_D24_UNORM_S8_UINT, DXGI_FORMAT_R24_UNORM_X8_TYPELESS,
+       DXGI_FORMAT_X24_TYPELESS_G8_UINT},
+      {DXGI_FORMAT_R32G8X24_TYPELESS, DXGI_FORMAT_D32_FLOAT_S8X24_UINT,
+       DXGI_FORMAT_R32_FLOAT_X8X24_TYPELESS, DXGI_FORMAT_X32_TYPELESS_G8X24_UINT},
+  };
+  for (const Case& test : kCases) {
+    const auto texture = gpu.CreateTexture(
+        TextureDesc(test.resource, 4, 4, D3D12_RESOURCE_FLAG_ALLOW_DEPTH_STENCIL));
+    Descriptors targets = gpu.CreateDescriptors(D3D12_DESCRIPTOR_HEAP_TYPE_DSV, 1);
+    const D3D12_DEPTH_STENCIL_VIEW_DESC target{.Format = test.target,
+                                               .ViewDimension = D3D12_DSV_DIMENSION_TEXTURE2D};
+    gpu->CreateDepthStencilView(texture.Get(), &target, targets.At(0).cpu);
+    gpu.Run([&](ID3D12GraphicsCommandList& list) {
+      constexpr D3D12_CLEAR_FLAGS kBoth = D3D12_CLEAR_FLAG_DEPTH | D3D12_CLEAR_FLAG_STENCIL;
+      list.ClearDepthStencilView(targets.At(0).cpu, kBoth, 0.5f, 9, 0, nullptr);
+      list.ClearDepthStencilView(targets.At(0).cpu, D3D12_CLEAR_FLAG_STENCIL, 1, 7, 0, nullptr);
+    });
+    D3D12_SHADER_RESOURCE_VIEW_DESC view{
+        .Format = test.depth,
+        .ViewDimension = D3D12_SRV_DIMENSION_TEXTURE2D,
+        .Shader4ComponentMapping = D3D12_DEFAULT_SHADER_4_COMPONENT_MAPPING,
+        .Texture2D = {.MipLevels = 1},
+    };
+    gpu->CreateShaderResourceView(texture.Get(), &view, views.At(0).cpu);
+    view.Format = test.stencil;
+    gpu->CreateShaderResourceView(texture.Get(), &view, views.At(1).cpu);
+    const auto values = Probe();
+    EXPECT_NEAR(values[0][0], 0.5f, 1e-6f);
+    EXPECT_EQ(values[1][1], 7);
+  }
+}
+
+// Raw buffers reach shaders by their addresses, from tables and from root arguments.
+TEST_F(GraphicsTest, RawBuffersEndWhereTheirViewsEnd) {
+  TestDevice& gpu = device();
+  const std::vector<uint8_t> shader = shader_assembler::Assemble(
+      "cs",
+      "dcl_resource_raw t0\ndcl_uav_raw u0\ndcl_input vThreadID.x\ndcl_temps 2\n"
+      "dcl_thread_group 1 1 1\nishl r0.x, vThreadID.x, l(2)\nld_raw r1.x, r0.x, t0.x\n"
+      "iadd r1.x, r1.x, l(1)\nstore_raw u0.x, r0.x, r1.x\nret\n");
+  const D3D12_DESCRIPTOR_RANGE range{D3D12_DESCRIPTOR_RANGE_TYPE_UAV, 1, 0, 0, 0};
+  const D3D12_ROOT_PARAMETER parameters[] = {
+      {.ParameterType = D3D12_ROOT_PARAMETER_TYPE_SRV},
+      {.ParameterType = D3D12_ROOT_PARAMETER_TYPE_DESCRIPTOR_TABLE, .DescriptorTable = {1, &range}},
+  };
+  const auto root_signature = gpu.CreateRootSignature(parameters);
+  const auto pipeline = gpu.CreatePipeline(root_signature.Get(), Code(shader));
+  ASSERT_TRUE(pipeline);
+  const std::vector<uint32_t> words{10, 20, 30, 40};
+  const auto source = gpu.CreateUpload(Bytes(words));
+  const auto target =
+      gpu.CreateBuffer(D3D12_HEAP_TYPE_DEFAULT, 64, D3D12_RESOURCE_FLAG_ALLOW_UNORDERED_ACCESS);
+  Descriptors views = gpu.CreateDescriptors(D3D12_DESCRIPTOR_HEAP_TYPE_CBV_SRV_UAV, 1);
+  const D3D12_UNORDERED_ACCESS_VIEW_DESC view{
+      .Format = DXGI_FORMAT_R32_TYPELESS,
+      .ViewDimension = D3D12_UAV_DIMENSION_BUFFER,
+      .Buffer = {.NumElements = 5, .Flags = D3D12_BUFFER_UAV_FLAG_RAW},
+  };
+  gpu->CreateUnorderedAccessView(target.Get(), nullptr, &view, views.At(0).cpu);
+  gpu.Run([&](ID3D12GraphicsCommandList& list) {
+    ID3D12DescriptorHeap* const heaps[] = {views.heap.Get()};
+    list.SetDescriptorHeaps(1, heaps);
+    list.SetPipelineState(pipeline.Get());
+    list.SetComputeRootSignature(root_signature.Get());
+    list.SetComputeRootShaderResourceView(0, source->GetGPUVirtualAddress() + 8);
+    list.SetComputeRootDescriptorTable(1, views.At(0).gpu);
+    list.Dispatch(16, 1, 1);
+  });
+  const auto result = As<uint32_t>(gpu.Read(target.Get()));
+  EXPECT_EQ(std::vector<uint32_t>(result.begin(), result.begin() + 8),
+            (std::vector<uint32_t>{31, 41, 1, 1, 1, 0, 0, 0}));
+}
+
+}  // namespace
