@@ -54,7 +54,8 @@ std::string CommandLineFor(std::string_view path) {
   }
   const bool is_multiplayer = file_name.find("mp") != std::string::npos;
   std::string line = is_multiplayer ? "\"default_mp.xex\"" : "\"default.xex\"";
-  if (!FLAGS(cl).empty()) line += ' ' + FLAGS(cl);
+  const std::string arguments = cvar::GetFlagString("cl");
+  if (!arguments.empty()) line += ' ' + arguments;
   return line;
 }
 
