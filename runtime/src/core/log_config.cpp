@@ -44,7 +44,7 @@ std::filesystem::path NextLogFile(const LogConfig& config) {
   int64_t highest = 0;
   for (const auto& entry : std::filesystem::directory_iterator(folder)) {
     const std::string stem = entry.path().stem().string();
-    if (!entry.is_regular_file() || !stem.starts_with(prefix)) continue;
+    if (!stem.starts_with(prefix) || !entry.is_regular_file()) continue;
     int32_t number;
     const char* end = stem.data() + stem.size();
     const auto result = std::from_chars(stem.data() + prefix.size(), end, number);
