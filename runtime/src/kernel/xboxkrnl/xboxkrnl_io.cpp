@@ -152,9 +152,10 @@ X_STATUS NtWriteFile_entry(uint32_t file, uint32_t event, uint32_t routine, uint
 ZUB_EXPORT(NtWriteFile);
 
 X_STATUS NtFlushBuffersFile_entry(uint32_t handle, MappedPtr<IO_STATUS_BLOCK> status_block) {
-  if (const auto file = ObjectOfHandle<XFile>(handle)) file->file()->Flush();
-  if (status_block) *status_block = {};
-  return X_STATUS_SUCCESS;
+  const auto file = ObjectOfHandle<XFile>(handle);
+  const X_STATUS status = file ? file->file()->Flush() : X_STATUS_SUCCESS;
+  WriteStatus(status_block, status, 0);
+  return status;
 }
 ZUB_EXPORT(NtFlushBuffersFile);
 

@@ -54,7 +54,9 @@ X_STATUS XexGetModuleSection_entry(MappedPtr<ModuleRecord> record, MappedPtr<con
                                    MappedPtr<be_u32> out_address, MappedPtr<be_u32> out_size) {
   const auto module = ModuleOfRecord(record);
   if (!module) return X_STATUS_INVALID_HANDLE;
-  if (!name || !out_address || !out_size) return X_STATUS_INVALID_PARAMETER;
+  if (!name || !IsValidText(name.get()) || !out_address || !out_size) {
+    return X_STATUS_INVALID_PARAMETER;
+  }
   uint32_t address = 0;
   uint32_t size = 0;
   const X_STATUS status = module->FindSection(name.get(), &address, &size);
