@@ -1,8 +1,12 @@
 #include <gtest/gtest.h>
 
-#include <set>
+#include <cstring>
+#include <filesystem>
+#include <fstream>
 
 #include "guest_kernel.h"
+#include "zub/filesystem/host_path_device.h"
+#include "zub/system/guest_image.h"
 #include "zub/system/shared_library.h"
 #include "zub/system/status.h"
 
@@ -88,6 +92,72 @@ TEST_F(SystemModules, BindTheirFunctionsForTheGuest) {
     std::strcpy(name.get(), "b\xFF.xex");
     EXPECT_EQ(guest.Call("XexGetModuleHandle", name, module), X_STATUS_NOT_FOUND);
     EXPECT_EQ(*module, 0u);
+  });
+}
+
+// A guest library without code.
+struct Library : runtime::GuestImage {
+  bool IsExecutable() const override { return false; }
+  bool IsLibrary() const override { return true; }
+  uint32_t entry_point() const override { return 0; }
+  uint32_t base_address() const override { return 0x90000000; }
+  uint32_t image_size() const override { return 0x1000; }
+  uint32_t recorded_size() const override { return 0; }
+  std::span<const runtime::PeSection> pe_sections() const override { return {}; }
+  const runtime::PeSection* FindPeSection(std::string_view) const override { return nullptr; }
+  bool FindResource(std::string_view name, uint32_t* address, uint32_t* size) const override {
+    *address = 0x90000100;
+    *size = 12;
+    return name == "data";
+  }
+  uint32_t FindExport(uint16_t ordinal) const override { return ordinal == 7 ? 0x90000200 : 0; }
+  uint32_t FindExport(std::string_view) const override { return 0; }
+  std::span<const uint8_t> header() const override { return {}; }
+};
+
+TEST_F(SystemModules, GuestLibrariesStayUntilTheirLastUserGoes) {
+  std::filesystem::create_directory("disk");
+  const uint8_t kHeader[32] = {'X', 'E', 'X', '2', 0, 0, 0, 8, 0, 0, 0, 28};
+  std::ofstream("disk/library.xex").write(reinterpret_cast<const char*>(kHeader), 32);
+  auto device = std::make_unique<filesystem::HostPathDevice>("\\Device\\Disk", "disk", true);
+  ASSERT_TRUE(device->Initialize());
+  guest.file_system.AddDevice(std::move(device));
+  guest.file_system.RegisterSymbolicLink("game:", "\\Device\\Disk");
+  guest.load_image = [](std::string_view, std::unique_ptr<runtime::GuestImage>* out_image) {
+    *out_image = std::make_unique<Library>();
+    return X_STATUS_SUCCESS;
+  };
+  guest.Run([&] {
+    const auto name = guest.New<char>(32);
+    const auto module = guest.New<be_u32>();
+    const auto again = guest.New<be_u32>();
+    std::strcpy(name.get(), "game:\\none.xex");
+    EXPECT_EQ(guest.Call("XexLoadImage", name, 0, 0, module), X_STATUS_NO_SUCH_FILE);
+    std::strcpy(name.get(), "game:\\library.xex");
+    ASSERT_EQ(guest.Call("XexLoadImage", name, 0, 0, module), X_STATUS_SUCCESS);
+    ASSERT_EQ(guest.Call("XexLoadImage", name, 0, 0, again), X_STATUS_SUCCESS);
+    EXPECT_EQ(*module, *again);
+
+    const auto address = guest.New<be_u32>();
+    const auto size = guest.New<be_u32>();
+    const auto section = guest.New<char>(8);
+    std::strcpy(section.get(), "data");
+    EXPECT_EQ(guest.Call("XexGetModuleSection", *module, section, address, size), X_STATUS_SUCCESS);
+    EXPECT_EQ(*address, 0x90000100u);
+    EXPECT_EQ(*size, 12u);
+    EXPECT_EQ(guest.Call("XexGetProcedureAddress", *module, 7, address), X_STATUS_SUCCESS);
+    EXPECT_EQ(*address, 0x90000200u);
+
+    guest.Call("XexUnloadImage", *module);
+    EXPECT_EQ(guest.Call("XexGetModuleHandle", name, again), X_STATUS_SUCCESS);
+    guest.Call("XexUnloadImage", *module);
+    EXPECT_EQ(guest.Call("XexGetModuleHandle", name, again), X_STATUS_NOT_FOUND);
+
+    const auto header = guest.New<uint8_t>(64);
+    EXPECT_EQ(guest.Call("XexLoadImageHeaders", guest.NewString("game:\\library.xex"), header, 64),
+              X_STATUS_SUCCESS);
+    EXPECT_EQ(header.get()[11], 28);
+    EXPECT_EQ(header.get()[0], 'X');
   });
 }
 

@@ -52,7 +52,10 @@ class GuestKernel {
         system::KernelServices{.memory = &memory,
                                .function_dispatcher = &dispatcher,
                                .export_tables = &export_tables,
-                               .file_system = &file_system});
+                               .file_system = &file_system,
+                               .image_loader = [this](auto path, auto* out_image) {
+                                 return load_image(path, out_image);
+                               }});
     InstallSystemModules(nullptr, kernel_state.get());
   }
   ~GuestKernel() { kernel_state.reset(); }
@@ -129,6 +132,7 @@ class GuestKernel {
   runtime::ExportTableSet export_tables;
   runtime::FunctionDispatcher dispatcher{&memory, &export_tables};
   filesystem::VirtualFileSystem file_system;
+  runtime::GuestImageLoader load_image;  // for tests that load one
   std::unique_ptr<system::KernelState> kernel_state;
 
  private:

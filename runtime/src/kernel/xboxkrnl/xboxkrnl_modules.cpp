@@ -8,6 +8,7 @@
 #include "xboxkrnl/ansi_string.h"
 #include "zub/filesystem/virtual_file_system.h"
 #include "zub/kernel/export_binding.h"
+#include "zub/system/executable_format.h"
 #include "zub/system/kernel_state.h"
 #include "zub/system/memory.h"
 #include "zub/system/status.h"
@@ -124,7 +125,6 @@ ZUB_EXPORT(XexCheckExecutablePrivilege);
 // The header of an image file, as much of it as the buffer takes.
 X_STATUS XexLoadImageHeaders_entry(MappedPtr<ANSI_STRING> path, MappedPtr<uint8_t> buffer,
                                    uint32_t size) {
-  constexpr uint32_t kHeaderSizeOffset = 8;
   if (!buffer) return X_STATUS_INVALID_PARAMETER;
   KernelState* kernel_state = KernelState::Shared();
   std::unique_ptr<filesystem::File> file;
@@ -134,13 +134,13 @@ X_STATUS XexLoadImageHeaders_entry(MappedPtr<ANSI_STRING> path, MappedPtr<uint8_
       nullptr);
   if (XFailed(opened)) return opened;
 
-  be_u32 header_size = {};
+  runtime::executable::Header start;
   uint32_t bytes_read = 0;
-  file->Read(&header_size, sizeof(header_size), kHeaderSizeOffset, &bytes_read);
-  if (bytes_read != sizeof(header_size)) return X_STATUS_INVALID_IMAGE_FORMAT;
+  file->Read(&start, sizeof(start), 0, &bytes_read);
+  if (bytes_read != sizeof(start)) return X_STATUS_INVALID_IMAGE_FORMAT;
   // Both sizes come from outside; no file gives more than it holds.
   const uint64_t length =
-      std::min<uint64_t>({size, header_size.value(), file->entry()->GetInfo().size});
+      std::min<uint64_t>({size, start.header_size.value(), file->entry()->GetInfo().size});
   std::vector<uint8_t> header(length);
   const X_STATUS status = file->Read(header.data(), static_cast<uint32_t>(length), 0, &bytes_read);
   if (XSucceeded(status)) std::copy_n(header.data(), bytes_read, buffer.get());
