@@ -121,6 +121,8 @@ class XThread : public XObject {
   virtual void Execute();
 
  private:
+  class HostThreadHold;
+
   explicit XThread(KernelState* kernel_state);
 
   bool ReserveGuestStack(uint32_t size);
@@ -131,9 +133,9 @@ class XThread : public XObject {
   void UnlinkFromProcess();
   bool StartHostThread(void (XThread::*entry)());
   void BindHostThread();
+  void UnbindHostThread();
   void HostThreadEntry();
   void RestoredThreadEntry();
-  void EndHostThread();
   KAPC* TakeApc(ProcessorMode mode);
   void RundownAPCs();
   RecompiledFunction FindRoutine(uint32_t address) const;

@@ -51,26 +51,21 @@ void XThread::BindHostThread() {
   *thread::GuestThreadExceptionFlag() = 0;
   GuestThreadState::BindToCurrentThread(thread_state_.get());
   thread::SetCurrentGuestThreadId(handle());
-  thread::NameCurrentHostThread(thread_name());
   current_thread = this;
   running_ = true;
 }
 
 void XThread::HostThreadEntry() {
   BindHostThread();
-  // A thread that was ended before it started comes here too.
-  if (!platform::IsEnding()) Execute();
-  EndHostThread();
+  Execute();
+  UnbindHostThread();
 }
 
-void XThread::EndHostThread() {
-  UnlinkFromProcess();
-  ReleaseGuestStack();
+void XThread::UnbindHostThread() {
   if (fiber_) std::exchange(fiber_, nullptr)->Destroy();
   running_ = false;
-  GuestThreadState::BindToCurrentThread(nullptr);
-  DropHandleReference();
   current_thread = nullptr;
+  GuestThreadState::BindToCurrentThread(nullptr);
 }
 
 void XThread::Execute() {

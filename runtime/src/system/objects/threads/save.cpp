@@ -134,7 +134,6 @@ object_ref<XThread> XThread::Restore(KernelState* kernel_state, stream::ByteStre
       thread->thread_id_, thread->stack_base_, thread->kpcr_address_, thread->GuestMemory());
   if (saved.running) {
     LoadRegisters(saved.registers, *thread->thread_state_->context());
-    thread->AddHandleReference();
     thread->StartHostThread(&XThread::RestoredThreadEntry);
   }
   return thread;
@@ -147,7 +146,7 @@ void XThread::RestoredThreadEntry() {
     mutant->WaitForSignal(0, 0, false, &kPoll);
   }
   ZUB_ERROR(Sys, "Thread restore not implemented");
-  EndHostThread();
+  UnbindHostThread();
 }
 
 }  // namespace zub::system

@@ -107,13 +107,15 @@ X_STATUS XThread::Create() {
   FillProcessorRecord();
   FillGuestThreadObject();
 
-  AddHandleReference();  // the host thread gives it back when it ends
   if (!StartHostThread(&XThread::HostThreadEntry)) {
     ZUB_ERROR(Sys, "CreateThread failed");
-    DropHandleReference();
     return X_STATUS_NO_MEMORY;
   }
-  if (thread_name().empty()) AssignName(fmt::format("XThread{:04X}", host_thread_->SystemId()));
+  if (thread_name().empty()) {
+    AssignName(fmt::format("XThread{:04X}", host_thread_->SystemId()));
+  } else {
+    host_thread_->SetName(thread_name());
+  }
   if (creation_flags_ & (kCreateAboveNormalPriority | kCreateNormalPriority)) {
     host_thread_->SetPriority(creation_flags_ & kCreateAboveNormalPriority ? 1 : 0);
   }
@@ -122,11 +124,32 @@ X_STATUS XThread::Create() {
   return X_STATUS_SUCCESS;
 }
 
-// The new thread holds a reference to its object for as long as it runs.
+// What a host thread holds of its object: one handle, so that the guest can close its own, the
+// place in the process and the stack. All go with the host thread, also with one that is ended
+// before it begins.
+class XThread::HostThreadHold {
+ public:
+  explicit HostThreadHold(XThread* thread) : thread_(RetainObject(thread)) {
+    thread->AddHandleReference();
+  }
+  ~HostThreadHold() {
+    thread_->UnlinkFromProcess();
+    thread_->ReleaseGuestStack();
+    thread_->DropHandleReference();
+  }
+  HostThreadHold(const HostThreadHold&) = delete;
+  HostThreadHold& operator=(const HostThreadHold&) = delete;
+
+  XThread& thread() const { return *thread_; }
+
+ private:
+  const object_ref<XThread> thread_;
+};
+
 bool XThread::StartHostThread(void (XThread::*entry)()) {
-  host_thread_ =
-      thread::Thread::Create({.stack_size = kHostStackSize, .create_suspended = true},
-                             [self = RetainObject(this), entry] { (self.get()->*entry)(); });
+  host_thread_ = thread::Thread::Create(
+      {.stack_size = kHostStackSize, .create_suspended = true},
+      [hold = std::make_shared<HostThreadHold>(this), entry] { (hold->thread().*entry)(); });
   has_host_thread_.store(host_thread_ != nullptr, std::memory_order_release);
   return host_thread_ != nullptr;
 }

@@ -1,0 +1,1 @@
+zub_test(kernel ROOMS ${ZUB_RUNTIME_ROOMS} LIBRARIES OpenSSL::Crypto TIMEOUT 120)
