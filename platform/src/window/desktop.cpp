@@ -462,6 +462,8 @@ Desktop::Outcome SdlDesktop::Handle(const SDL_Event& event) {
 }  // namespace
 
 std::unique_ptr<Desktop> Desktop::Open(std::string* error) {
+  // Signals keep their meaning: a program that waits for something else still ends by them.
+  SDL_SetHint(SDL_HINT_NO_SIGNAL_HANDLERS, "1");
   // A window's end is not the program's: that is for its owner to say.
   SDL_SetHint(SDL_HINT_QUIT_ON_LAST_WINDOW_CLOSE, "0");
   // Black windows need no graphics card.
