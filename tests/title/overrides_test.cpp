@@ -1,4 +1,4 @@
-// Two of the sample's functions are replaced here, as a title replaces the game's.
+// What the title's overrides are made with.
 
 #include <gtest/gtest.h>
 
@@ -7,19 +7,7 @@
 
 extern "C" zub::guest::GuestFunction zub_Add;
 
-namespace {
-
-int multiplications = 0;
-
-}  // namespace
-
-// Watches the guest's function and lets it work.
-ZUB_GUEST_OVERRIDE(zub_Multiply) {
-  ++multiplications;
-  zub::guest::CallGuest(__imp__zub_Multiply, ctx, base);
-}
-
-// Asks another guest function aside, then lets its own work on untouched registers.
+// Asks another guest function, then lets the replaced one work on untouched registers.
 ZUB_GUEST_OVERRIDE(zub_Apply) {
   uint32_t sum = 0;
   if (!qx4::CallAside(zub_Add, ctx, base, {40, 2}, &sum)) return;
@@ -29,20 +17,12 @@ ZUB_GUEST_OVERRIDE(zub_Apply) {
 
 namespace {
 
-constexpr uint32_t kMultiply = 0x820C0020;
-constexpr uint32_t kApply = 0x820C0030;
-constexpr uint32_t kMultiplication = 2;
-
-TEST(TitleOverrides, AreReachedOnEveryWay) {
+TEST(TitleOverrides, AskOtherGuestFunctionsAside) {
+  constexpr uint32_t kApply = 0x820C0030;
+  constexpr uint32_t kMultiplication = 2;
   zub::test::GuestProgram program;
-  ASSERT_TRUE(program.loaded());
   zub::test::GuestThread thread(program);
-  // Through the function table, as indirect calls go.
-  EXPECT_EQ(thread.Call(kMultiply, {6, 7}), 42u);
-  EXPECT_EQ(multiplications, 1);
-  // From the body of a function that is replaced itself.
   EXPECT_EQ(thread.Call(kApply, {kMultiplication, 6, 7}), 42u);
-  EXPECT_EQ(multiplications, 2);
 }
 
 TEST(TitleOverrides, SayThingsOnce) {

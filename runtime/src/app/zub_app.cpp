@@ -46,12 +46,12 @@ void ZubApp::OnClosing(ui::UIEvent&) {
 
 // From here on nothing starts the title any more.
 void ZubApp::EndTitle() {
-  if (shutting_down_.exchange(true)) return;
+  shutting_down_ = true;
   if (runtime_ && runtime_->kernel_state()) runtime_->kernel_state()->TerminateTitle();
 }
 
 void ZubApp::DestroyApp() {
-  // The loop can end without the window: with the title's main thread, whose others may still run.
+  // The loop can end without the window, with the title's main thread: its others may still run.
   EndTitle();
   OnPreDestroy();
 

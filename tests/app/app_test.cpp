@@ -1,0 +1,336 @@
+// The whole program with the sample as its title, on a scripted desktop.
+
+#include <gmock/gmock.h>
+
+#include <chrono>
+#include <filesystem>
+#include <fstream>
+#include <mutex>
+
+#include "qx4_mp_init.h"
+#include "recording_presenter.h"
+#include "scripted_desktop.h"
+#include "zub/app/zub_app.h"
+#include "zub/core/log_config.h"
+#include "zub/system/audio_system.h"
+#include "zub/system/graphics_system.h"
+#include "zub/system/input_system.h"
+#include "zub/ui/graphics_provider.h"
+
+namespace zub {
+namespace {
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+using Kind = platform::WindowEvent::Kind;
+
+// Everything that happens, in order, whichever thread it happens on.
+class Record {
+ public:
+  void operator()(std::string step) {
+    std::lock_guard lock(mutex_);
+    steps_.push_back(std::move(step));
+  }
+  std::vector<std::string> steps() {
+    std::lock_guard lock(mutex_);
+    return steps_;
+  }
+  void Clear() {
+    std::lock_guard lock(mutex_);
+    steps_.clear();
+  }
+
+ private:
+  std::mutex mutex_;
+  std::vector<std::string> steps_;
+};
+
+Record* record;
+
+class TestDrawer final : public ui::ImmediateDrawer {
+ public:
+  ~TestDrawer() override { (*record)("drawer gone"); }
+
+ private:
+  void DetachFromPresenter() override { (*record)("drawer detached"); }
+  void AttachToPresenter() override { (*record)("drawer attached"); }
+};
+
+class TestGraphics final : public system::IGraphicsSystem, private ui::GraphicsProvider {
+ public:
+  ~TestGraphics() override { (*record)("graphics gone"); }
+  X_STATUS SetupPresentation(ui::WindowedAppContext*) override {
+    (*record)("graphics: presentation");
+    presenter_.emplace([](std::string what) { (*record)("presenter: " + what); });
+    return X_STATUS_SUCCESS;
+  }
+  X_STATUS SetupGuestGpu(runtime::FunctionDispatcher*, system::KernelState*) override {
+    (*record)("graphics: gpu");
+    return X_STATUS_SUCCESS;
+  }
+  void Shutdown() override { (*record)("graphics: shutdown"); }
+  ui::GraphicsProvider* provider() const override { return const_cast<TestGraphics*>(this); }
+  ui::Presenter* presenter() const override {
+    return presenter_ ? const_cast<RecordingPresenter*>(&*presenter_) : nullptr;
+  }
+  void InitializeShaderStorage(const std::filesystem::path&, uint32_t, bool) override {
+    (*record)("graphics: shader storage");
+  }
+  void ConfigureRingBuffer(uint32_t, uint32_t) override {}
+  void ConfigureReadPointerWriteBack(uint32_t, uint32_t) override {}
+  void SetInterruptCallback(uint32_t, uint32_t) override {}
+
+ private:
+  std::unique_ptr<ui::ImmediateDrawer> MakeImmediateDrawer() override {
+    return std::make_unique<TestDrawer>();
+  }
+
+  std::optional<RecordingPresenter> presenter_;
+};
+
+class TestAudio final : public system::IAudioSystem {
+ public:
+  X_STATUS Setup(system::KernelState*) override {
+    (*record)("audio: setup");
+    return X_STATUS_SUCCESS;
+  }
+  void Shutdown() override { (*record)("audio: shutdown"); }
+};
+
+class TestInput final : public system::IInputSystem {
+ public:
+  X_STATUS Setup() override {
+    (*record)("input: setup");
+    return X_STATUS_SUCCESS;
+  }
+  void Shutdown() override { (*record)("input: shutdown"); }
+  void AttachWindow(ui::Window*) override { (*record)("input: window"); }
+  void SetInputActiveCallback(std::function<bool()> is_active) override {
+    (*record)(is_active() ? "input: active" : "input: inactive");
+  }
+};
+
+// A title whose hooks write themselves down, and do more where a test wants it.
+class TestTitle final : public ZubApp {
+ public:
+  static inline std::map<std::string, std::function<void(TestTitle&)>> reactions;
+  static inline ResumeCallback resume;
+
+  explicit TestTitle(ui::WindowedAppContext& context) : ZubApp(&context, "test", image_info, "") {
+    DeclarePositionalOption("first");
+    DeclarePositionalOption("second");
+  }
+  ~TestTitle() override { Hook("~"); }
+
+  using ZubApp::window;
+
+ private:
+  void Hook(const std::string& name) {
+    (*record)(name);
+    const auto reaction = reactions.find(name);
+    if (reaction != reactions.end()) reaction->second(*this);
+  }
+
+  void OnConfigurePaths(PathConfig& paths) override {
+    paths.config_path = std::filesystem::current_path() / "test.toml";
+    Hook("OnConfigurePaths");
+  }
+  void OnPostInitLogging() override { Hook("OnPostInitLogging"); }
+  void OnPreSetup(RuntimeConfig& config) override {
+    config.graphics_system = std::make_unique<TestGraphics>();
+    config.audio_system_factory = [](runtime::FunctionDispatcher*) {
+      return std::make_unique<TestAudio>();
+    };
+    config.input_system_factory = [](bool) { return std::make_unique<TestInput>(); };
+    Hook("OnPreSetup");
+  }
+  void OnConfigureFonts(ImFontAtlas*) override { Hook("OnConfigureFonts"); }
+  void OnImGuiDrawerReady(ui::ImGuiDrawer*) override { Hook("OnImGuiDrawerReady"); }
+  std::optional<PathConfig> OnResolvePaths(const PathConfig& paths,
+                                           ResumeCallback resume_callback) override {
+    Hook("OnResolvePaths");
+    if (!reactions.count("resume")) return paths;
+    resume = std::move(resume_callback);
+    return std::nullopt;
+  }
+  void GetEntryModulePath(std::string& path) override {
+    Hook("GetEntryModulePath " + path);
+    path = kImagePath;
+  }
+  void OnPostLoadXex() override { Hook("OnPostLoadXex"); }
+  void OnPostConstructRuntime() override { Hook("OnPostConstructRuntime"); }
+  void LaunchModule() override {
+    ZubApp::LaunchModule();
+    Hook("launch queued");
+  }
+  void OnPreLaunchModule() override { Hook("OnPreLaunchModule"); }
+  void OnMainThreadCreated(system::XThread*) override { Hook("OnMainThreadCreated"); }
+  void OnMainThreadExited(system::XThread*) override { Hook("OnMainThreadExited"); }
+  void OnPreDestroy() override { Hook("OnPreDestroy"); }
+};
+
+class App : public testing::Test {
+ protected:
+  App() {
+    record = &record_;
+    std::filesystem::copy(SAMPLE_GAME, "game", std::filesystem::copy_options::recursive);
+  }
+
+  // How long the title plays until it ends by itself.
+  void SetFrames(uint8_t frames) {
+    const char word[] = {0, 0, 0, static_cast<char>(frames)};
+    std::ofstream("game/data/frames.dat", std::ios::binary).write(word, sizeof(word));
+  }
+
+  int Run(std::vector<std::string> options = {}) {
+    options.insert(options.begin(), {"test", "--log_file=log.txt", "--user_data_root=user"});
+    std::vector<char*> arguments;
+    for (std::string& option : options) arguments.push_back(option.data());
+    arguments.push_back(nullptr);
+    const int code = ui::RunWindowedApp(
+        static_cast<int>(options.size()), arguments.data(),
+        [](ui::WindowedAppContext& context) -> std::unique_ptr<ui::WindowedApp> {
+          return std::make_unique<TestTitle>(context);
+        },
+        [this](std::string*) {
+          auto made = std::make_unique<ScriptedDesktop>();
+          desktop_ = made.get();
+          made->script = std::move(script);
+          return made;
+        });
+    ShutdownLogging();
+    return code;
+  }
+
+  void Close() { desktop_->window->Send(Kind::kCloseRequested); }
+
+  bool Happened(const std::string& step) {
+    const auto steps = record_.steps();
+    return std::find(steps.begin(), steps.end(), step) != steps.end();
+  }
+
+  static std::string Log() {
+    std::ifstream file("log.txt");
+    return {std::istreambuf_iterator<char>(file), {}};
+  }
+
+  std::deque<std::function<void()>> script;
+  ScriptedDesktop* desktop_ = nullptr;
+  Record record_;
+};
+
+TEST_F(App, StartsAndEndsInOrder) {
+  SetFrames(3);
+  TestTitle::reactions["OnPostInitLogging"] = [](TestTitle& title) {
+    EXPECT_EQ(title.options(), (std::map<std::string, std::string>{{"first", "one"}}));
+  };
+  EXPECT_EQ(Run({"one", "--game_data_root=game"}), 0);
+  EXPECT_THAT(
+      record_.steps(),
+      ElementsAre("OnConfigurePaths", "OnPostInitLogging", "OnPreSetup", "graphics: presentation",
+                  "drawer attached", "OnConfigureFonts", "OnImGuiDrawerReady", "presenter: surface",
+                  "OnResolvePaths", "GetEntryModulePath game:\\default.xex", "input: setup",
+                  "audio: setup", "graphics: gpu", "input: window", "input: active",
+                  "OnPostLoadXex", "OnPostConstructRuntime", "launch queued", "OnPreLaunchModule",
+                  "graphics: shader storage", "OnMainThreadCreated", "OnMainThreadExited",
+                  "OnPreDestroy", "drawer detached", "drawer gone", "presenter: detached",
+                  "graphics: shutdown", "audio: shutdown", "input: shutdown", "graphics gone",
+                  "~"));
+  const std::string log = Log();
+  EXPECT_THAT(log, HasSubstr("sample: finished"));
+  EXPECT_THAT(log, HasSubstr("Created editable config: "));
+  EXPECT_THAT(log, HasSubstr("Execution complete"));
+}
+
+TEST_F(App, ClosingTheWindowEndsTheTitle) {
+  std::chrono::steady_clock::time_point closed;
+  script = {[&] {
+    closed = std::chrono::steady_clock::now();
+    Close();
+  }};
+  TestTitle::reactions["OnPreLaunchModule"] = [&](TestTitle&) {
+    EXPECT_EQ(desktop_->window->title.substr(0, 5), "test ");
+  };
+  EXPECT_EQ(Run({"--game_data_root=game"}), 0);
+  EXPECT_LT(std::chrono::steady_clock::now() - closed, std::chrono::seconds(2));
+  EXPECT_TRUE(Happened("OnMainThreadExited"));
+  EXPECT_THAT(Log(), testing::Not(HasSubstr("sample: finished")));
+}
+
+// At whichever step: what was started ends, what was not never starts.
+TEST_F(App, MayBeClosedWhileItStarts) {
+  struct {
+    const char* step;
+    bool is_launched;
+  } const cases[] = {
+      {"OnResolvePaths", false}, {"OnPostLoadXex", false},    {"OnPostConstructRuntime", false},
+      {"launch queued", false},  {"OnPreLaunchModule", true}, {"OnMainThreadCreated", true},
+  };
+  const auto begin = std::chrono::steady_clock::now();
+  for (const auto& test : cases) {
+    SCOPED_TRACE(test.step);
+    record_.Clear();
+    TestTitle::reactions = {{test.step, [&](TestTitle&) { Close(); }}};
+    EXPECT_EQ(Run({"--game_data_root=game"}), 0);
+    EXPECT_EQ(Happened("OnPreLaunchModule"), test.is_launched);
+  }
+  EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::seconds(10));
+}
+
+TEST_F(App, TitleMayResolveThePathsLater) {
+  SetFrames(1);
+  TestTitle::reactions["resume"] = nullptr;
+  script = {[&] {
+    EXPECT_FALSE(Happened("input: setup"));
+    TestTitle::resume({.game_data_root = "game"});
+  }};
+  EXPECT_EQ(Run(), 0);
+  EXPECT_TRUE(Happened("OnMainThreadExited"));
+
+  record_.Clear();
+  script = {[&] {
+    Close();
+    TestTitle::resume({.game_data_root = "game"});
+  }};
+  EXPECT_EQ(Run(), 0);
+  EXPECT_FALSE(Happened("input: setup"));
+
+  script = {[&] { TestTitle::resume({.game_data_root = "elsewhere"}); }};
+  EXPECT_EQ(Run(), 1);
+}
+
+TEST_F(App, SaysWhyItDoesNotStart) {
+  const std::filesystem::path image = std::filesystem::path("game") / "5-qx4mp_demo.xex";
+  const auto size = std::filesystem::file_size(image);
+  struct {
+    std::function<void()> prepare;
+    const char* folder;
+    const char* message;
+  } const cases[] = {
+      {[] {}, "nowhere", "--game_data_root does not exist: nowhere"},
+      {[] {}, "game/5-qx4mp_demo.xex", "--game_data_root does not exist: game/5-qx4mp_demo.xex"},
+      {[] {}, "user", "Entrypoint XEX not found: user/5-qx4mp_demo.xex"},
+      {[&] { std::filesystem::resize_file(image, size / 2); }, "game", "Failed to load XEX ("},
+      {[&] { std::ofstream(image) << "no image"; }, "game", "Failed to load XEX ("},
+  };
+  std::filesystem::create_directory("user");
+  for (const auto& test : cases) {
+    SCOPED_TRACE(test.message);
+    test.prepare();
+    std::filesystem::remove("log.txt");
+    EXPECT_EQ(Run({std::string("--game_data_root=") + test.folder}), 1);
+    EXPECT_THAT(Log(), HasSubstr(test.message));
+  }
+}
+
+TEST_F(App, FindsTheGameAround) {
+  SetFrames(1);
+  std::filesystem::create_directories("game/a/b");
+  for (const char* folder : {"game", "a/b", "../../.."}) {
+    std::filesystem::current_path(folder);
+    EXPECT_EQ(Run(), 0) << folder;
+  }
+}
+
+}  // namespace
+}  // namespace zub
