@@ -75,7 +75,8 @@ VkClearValue ClearValueOf(const float* color, shader::ComponentType components) 
 
 template <class T>
 bool HaveSameBytes(const std::vector<T>& a, const std::vector<T>& b) {
-  return a.size() == b.size() && !std::memcmp(a.data(), b.data(), a.size() * sizeof(T));
+  return a.size() == b.size() &&
+         (a.empty() || !std::memcmp(a.data(), b.data(), a.size() * sizeof(T)));
 }
 
 VkImageAspectFlags AspectOf(const Resource& texture, const Subresource& place) {

@@ -58,6 +58,7 @@ class Reader {
   template <class T>
   bool Read(std::vector<T>& items, size_t count) {
     if (count > left_ / sizeof(T)) return false;
+    if (count == 0) return true;
     items.resize(count);
     std::memcpy(items.data(), at_, count * sizeof(T));
     at_ += count * sizeof(T);
