@@ -85,7 +85,8 @@ HRESULT SwapChain::ResizeBuffers(UINT buffer_count, UINT width, UINT height, DXG
   if (buffer_count) desc_.BufferCount = buffer_count;
   if (format != DXGI_FORMAT_UNKNOWN) desc_.Format = format;
   // Without a size the buffers take the window's.
-  const VkExtent2D window = window_ ? window_->size() : VkExtent2D{desc_.Width, desc_.Height};
+  VkExtent2D window{desc_.Width, desc_.Height};
+  if (window_) window = window_->SizeFor(window);
   desc_.Width = width ? width : window.width;
   desc_.Height = height ? height : window.height;
   desc_.Flags = flags;

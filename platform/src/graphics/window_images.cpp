@@ -58,11 +58,12 @@ WindowImages::~WindowImages() {
   vkDestroySurfaceKHR(VulkanInstance::Get().handle(), surface_, nullptr);
 }
 
-VkExtent2D WindowImages::size() const {
+VkExtent2D WindowImages::SizeFor(VkExtent2D frame) const {
+  constexpr uint32_t kLeftToTheFrames = 0xFFFFFFFF;
   VkSurfaceCapabilitiesKHR capabilities{};
   vkGetPhysicalDeviceSurfaceCapabilitiesKHR(queue_.device().vulkan().physical(), surface_,
                                             &capabilities);
-  return capabilities.currentExtent;
+  return capabilities.currentExtent.width == kLeftToTheFrames ? frame : capabilities.currentExtent;
 }
 
 VkSemaphore WindowImages::CreateSemaphore() const {
@@ -86,16 +87,13 @@ void WindowImages::Disconnect() {
   swap_chain_ = VK_NULL_HANDLE;
 }
 
-bool WindowImages::Connect() {
+bool WindowImages::Connect(VkExtent2D frame) {
   Disconnect();
   const VulkanDevice& vulkan = queue_.device().vulkan();
   VkSurfaceCapabilitiesKHR capabilities{};
-  if (vkGetPhysicalDeviceSurfaceCapabilitiesKHR(vulkan.physical(), surface_, &capabilities) !=
-          VK_SUCCESS ||
-      capabilities.currentExtent.width == 0 || capabilities.currentExtent.height == 0) {
-    return false;
-  }
-  extent_ = capabilities.currentExtent;
+  vkGetPhysicalDeviceSurfaceCapabilitiesKHR(vulkan.physical(), surface_, &capabilities);
+  extent_ = SizeFor(frame);
+  if (extent_.width == 0 || extent_.height == 0) return false;
 
   uint32_t count = 0;
   vkGetPhysicalDeviceSurfaceFormatsKHR(vulkan.physical(), surface_, &count, nullptr);
@@ -147,13 +145,19 @@ bool WindowImages::Connect() {
 }
 
 void WindowImages::Show(Image& frame) {
-  if (!swap_chain_ && !Connect()) return;
+  // Not every window server tells that the window has another size.
+  const VkExtent2D frame_size{frame.info().extent.width, frame.info().extent.height};
+  if (frame_size.width != extent_.width || frame_size.height != extent_.height) {
+    const VkExtent2D window_size = SizeFor(frame_size);
+    if (window_size.width != extent_.width || window_size.height != extent_.height) Disconnect();
+  }
+  if (!swap_chain_ && !Connect(frame_size)) return;
   const VulkanDevice& vulkan = queue_.device().vulkan();
   uint32_t index = 0;
   VkResult result =
       vkAcquireNextImageKHR(vulkan, swap_chain_, kAcquireTimeout, spare_, VK_NULL_HANDLE, &index);
   if (result == VK_ERROR_OUT_OF_DATE_KHR) {
-    if (!Connect()) return;
+    if (!Connect(frame_size)) return;
     result =
         vkAcquireNextImageKHR(vulkan, swap_chain_, kAcquireTimeout, spare_, VK_NULL_HANDLE, &index);
   }

@@ -18,7 +18,8 @@ class WindowImages {
                                               DXGI_SCALING scaling);
   ~WindowImages();
 
-  VkExtent2D size() const;
+  // Some windows leave their size to the frames.
+  VkExtent2D SizeFor(VkExtent2D frame) const;
 
   // Copies the frame into the window, or drops it while the window cannot be drawn to.
   void Show(Image& frame);
@@ -32,7 +33,7 @@ class WindowImages {
 
   WindowImages(CommandQueue& queue, VkSurfaceKHR surface, DXGI_SCALING scaling);
 
-  bool Connect();
+  bool Connect(VkExtent2D frame);
   void Disconnect();
   VkSemaphore CreateSemaphore() const;
   void Copy(VkCommandBuffer commands, const Image& frame, VkImage target) const;
