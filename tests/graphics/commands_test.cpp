@@ -91,6 +91,36 @@ TEST_F(CommandsTest, DrawsAndClearsKeepTheirOrderAndTheirRectangles) {
   EXPECT_EQ(texels, expected);
 }
 
+// Guest vertices that are to vanish with their primitives have no number for w.
+TEST_F(CommandsTest, PrimitivesWithAVertexNowhereAreDropped) {
+  TestDevice& gpu = device();
+  const std::string numbers =
+      "dcl_input_sgv v0.x uint vertex_id\ndcl_output o0.xyzw\ndcl_output_siv o1.xyzw position\n"
+      "dcl_temps 2\nand r0.x, v0.x, l(1)\nushr r0.y, v0.x, l(1)\nutof r0.xy, r0.xy\n"
+      "mov o0, l(0, 0, 0, 0)\nmad o1.xy, r0.xy, l(4.0, 4.0, 0, 0), l(-1.0, -1.0, 0, 0)\n"
+      "mov o1.z, l(0.5)\nmov o1.w, l(1.0)\n";
+  const std::vector<uint8_t> pixel = shader_assembler::Assemble(
+      "ps", "dcl_output o0.xyzw\nmov o0, l(1.0, 1.0, 1.0, 1.0)\nret\n");
+  for (int nowhere = -1; nowhere < 3; ++nowhere) {
+    const std::vector<uint8_t> vertex = shader_assembler::Assemble(
+        "vs", numbers + "ieq r1.x, v0.x, l(" + std::to_string(nowhere) +
+                  ")\nif_nz r1.x\nmov o1.w, l(0x7FC00000)\nendif\nret\n");
+    const auto pipeline =
+        gpu.CreatePipeline(PlainPipeline(root_signature.Get(), Code(vertex), Code(pixel)));
+    ASSERT_TRUE(pipeline);
+    gpu.Run([&](ID3D12GraphicsCommandList& list) {
+      const float black[4] = {};
+      list.ClearRenderTargetView(view, black, 0, nullptr);
+      Prepare(list, kWholeTarget);
+      list.SetPipelineState(pipeline.Get());
+      list.DrawInstanced(3, 1, 0, 0);
+    });
+    EXPECT_EQ(As<uint32_t>(gpu.ReadTexture(target.Get(), D3D12_RESOURCE_STATE_RENDER_TARGET)),
+              std::vector<uint32_t>(16, nowhere < 0 ? 0xFFFFFFFF : 0))
+        << nowhere;
+  }
+}
+
 TEST_F(CommandsTest, TexturesKeepWhatIsCopiedIntoThem) {
   struct Case {
     DXGI_FORMAT format;
