@@ -16,6 +16,7 @@
 #include "zub/core/endian.h"
 #include "zub/core/global_mutex.h"
 #include "zub/guest/host_services.h"
+#include "zub/guest/memory.h"
 
 namespace zub {
 namespace {
@@ -183,6 +184,14 @@ TEST_F(GuestCodeTest, DeviceRegistersAreReachedByCallAndByFault) {
   const uint32_t word = AllocateWords({7});
   EXPECT_EQ(thread_.Call(kExchangeRegister, {word, 8}), 7u);
   EXPECT_EQ(Words(word)[0], 8u);
+
+  uint8_t* const base = program_.memory.virtual_membase();
+  for (const uint32_t address : {0x7FC80010u, word}) {
+    guest::StoreReversedOrDevice(base, address, 0x11223344);
+    EXPECT_EQ(guest::LoadWordOrDevice(base, address), 0x44332211u);
+    EXPECT_EQ(guest::LoadReversedOrDevice(base, address), 0x11223344u);
+  }
+  device_register = 5;
 
   // Ordinary accesses to the same register.
   thread_.Call(kCountInSection, {0x7FC80010});

@@ -154,7 +154,10 @@ DWORD Thread::Suspend() {
 DWORD Thread::Resume() {
   WaitLock lock;
   const uint32_t count = requests_.load() & ~kEndRequest;
-  if (count != 0 && --requests_ == 0) FutexWake(&requests_);
+  if (count != 0 && --requests_ == 0) {
+    FutexWake(&requests_);
+    AnswerStop();  // the thread itself sees no request any more
+  }
   return count;
 }
 
@@ -176,7 +179,11 @@ void Thread::Terminate(DWORD exit_code) {
   event._sigev_un._tid = id;
   has_end_signals_ = timer_create(CLOCK_MONOTONIC, &event, &end_signals_) == 0;
   const itimerspec times{kEndSignalPeriod, {0, 1}};
-  if (has_end_signals_) timer_settime(end_signals_, 0, &times, nullptr);
+  if (has_end_signals_) {
+    timer_settime(end_signals_, 0, &times, nullptr);
+  } else {
+    tgkill(getpid(), id, kStopSignal);
+  }
 }
 
 void Thread::AnswerStop() {

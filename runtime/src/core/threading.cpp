@@ -291,8 +291,7 @@ std::unique_ptr<Timer> Timer::CreateSynchronizationTimer() {
 std::unique_ptr<Thread> Thread::Create(const StartOptions& options,
                                        std::function<void()> function) {
   const auto run = [](LPVOID parameter) -> DWORD {
-    const auto function = TakeFunction(parameter);
-    if (!platform::IsEnding()) (*function)();
+    (*TakeFunction(parameter))();
     return 0;
   };
   auto parameter = std::make_unique<Function>(std::move(function));

@@ -88,6 +88,8 @@ class Thread : public WaitHandle {
     bool create_suspended = false;
   };
 
+  // A thread that is ended before it has started runs its function all the same, which can clean up:
+  // platform::IsEnding() tells it.
   static std::unique_ptr<Thread> Create(const StartOptions& options,
                                         std::function<void()> function);
 

@@ -83,6 +83,18 @@ inline void StoreWordOrDevice(uint8_t* base, uint32_t address, uint32_t value) {
   }
 }
 
+inline uint32_t LoadReversedOrDevice(uint8_t* base, uint32_t address) {
+  return IsDeviceAddress(address) ? ByteSwap(LoadDevice(address)) : LoadReversed(base, address);
+}
+
+inline void StoreReversedOrDevice(uint8_t* base, uint32_t address, uint32_t value) {
+  if (IsDeviceAddress(address)) {
+    StoreDevice(address, ByteSwap(value));
+  } else {
+    StoreReversed(base, address, value);
+  }
+}
+
 // Zeroes the cache block, of 32 or 128 bytes, that the address lies in.
 template <uint32_t block_size>
 void ZeroCacheBlock(uint8_t* base, uint32_t address) {
