@@ -8,6 +8,8 @@
 #include "shader_assembler.h"
 #include "shaders/full_screen_vs.h"
 #include "shaders/gradient_ps.h"
+#include "shaders/guest_patch_hs.h"
+#include "shaders/guest_patch_vs.h"
 #include "shaders/probe_cs.h"
 
 namespace {
@@ -99,8 +101,8 @@ TEST_F(CommandsTest, PrimitivesWithAVertexNowhereAreDropped) {
       "dcl_temps 2\nand r0.x, v0.x, l(1)\nushr r0.y, v0.x, l(1)\nutof r0.xy, r0.xy\n"
       "mov o0, l(0, 0, 0, 0)\nmad o1.xy, r0.xy, l(4.0, 4.0, 0, 0), l(-1.0, -1.0, 0, 0)\n"
       "mov o1.z, l(0.5)\nmov o1.w, l(1.0)\n";
-  const std::vector<uint8_t> pixel = shader_assembler::Assemble(
-      "ps", "dcl_output o0.xyzw\nmov o0, l(1.0, 1.0, 1.0, 1.0)\nret\n");
+  const std::vector<uint8_t> pixel =
+      shader_assembler::Assemble("ps", "dcl_output o0.xyzw\nmov o0, l(1.0, 1.0, 1.0, 1.0)\nret\n");
   for (int nowhere = -1; nowhere < 3; ++nowhere) {
     const std::vector<uint8_t> vertex = shader_assembler::Assemble(
         "vs", numbers + "ieq r1.x, v0.x, l(" + std::to_string(nowhere) +
@@ -118,6 +120,50 @@ TEST_F(CommandsTest, PrimitivesWithAVertexNowhereAreDropped) {
     EXPECT_EQ(As<uint32_t>(gpu.ReadTexture(target.Get(), D3D12_RESOURCE_STATE_RENDER_TARGET)),
               std::vector<uint32_t>(16, nowhere < 0 ? 0xFFFFFFFF : 0))
         << nowhere;
+  }
+}
+
+// A guest's vertex shader runs as a domain shader behind the runtime's own stages.
+TEST_F(CommandsTest, CompiledDomainShadersFollowBuiltInHullShaders) {
+  TestDevice& gpu = device();
+  // Corner n lies at (n & 1, n >> 1) in a square twice the target's size.
+  std::string domain =
+      "dcl_input_control_points 3\ndcl_domain 2\ndcl_input vicp[3][0].x\ndcl_input vDomain.xyz\n"
+      "dcl_output o0.xyzw\ndcl_output_siv o1.xyzw position\ndcl_temps 2\n"
+      "mov r1, l(-1.0, 1.0, 0.5, 1.0)\n";
+  for (const std::string corner : {"0", "1", "2"}) {
+    domain +=
+        "ftou r0.x, vicp[" + corner + "][0].x\nushr r0.y, r0.x, l(1)\nand r0.x, r0.x, l(1)\n" +
+        "utof r0.xy, r0.xy\nmul r0.xy, r0.xy, l(4.0, -4.0, 0, 0)\nmad r1.xy, r0.xy, vDomain." +
+        "xyz"[corner[0] - '0'] + ", r1.xy\n";
+  }
+  const std::vector<uint8_t> shader = shader_assembler::Assemble(
+      "ds", domain + "mov o0.xyz, vDomain.xyz\nmov o0.w, l(1.0)\nmov o1, r1\nret\n");
+  const std::vector<uint8_t> pixel = shader_assembler::Assemble(
+      "ps", "dcl_input_ps v0.xyzw linear\ndcl_output o0.xyzw\nmov o0, v0\nret\n");
+  auto desc = PlainPipeline(root_signature.Get(), Code(guest_patch_vs), Code(pixel));
+  desc.HS = Code(guest_patch_hs);
+  desc.DS = Code(shader);
+  desc.PrimitiveTopologyType = D3D12_PRIMITIVE_TOPOLOGY_TYPE_PATCH;
+  for (const D3D12_CULL_MODE cull : {D3D12_CULL_MODE_BACK, D3D12_CULL_MODE_FRONT}) {
+    desc.RasterizerState.CullMode = cull;
+    const auto tessellated = gpu.CreatePipeline(desc);
+    ASSERT_TRUE(tessellated);
+    gpu.Run([&](ID3D12GraphicsCommandList& list) {
+      const float black[4] = {};
+      list.ClearRenderTargetView(view, black, 0, nullptr);
+      Prepare(list, kWholeTarget);
+      list.SetPipelineState(tessellated.Get());
+      list.IASetPrimitiveTopology(D3D_PRIMITIVE_TOPOLOGY_3_CONTROL_POINT_PATCHLIST);
+      list.DrawInstanced(3, 1, 0, 0);
+    });
+    const auto texels =
+        As<uint32_t>(gpu.ReadTexture(target.Get(), D3D12_RESOURCE_STATE_RENDER_TARGET));
+    // The corners go clockwise, and so do the triangles between them.
+    const bool is_visible = cull == D3D12_CULL_MODE_BACK;
+    EXPECT_EQ(texels[0], is_visible ? 0xFF1010DF : 0);
+    EXPECT_EQ(texels[3], is_visible ? 0xFF107080 : 0);
+    EXPECT_EQ(texels[12], is_visible ? 0xFF701080 : 0);
   }
 }
 
@@ -358,6 +404,35 @@ TEST_F(ViewsTest, ViewsPickTheirPart) {
   EXPECT_EQ(values[1], (Row{255, 0, 0, 0}));
   EXPECT_EQ(values[2], (Row{16, 0, 0, 0}));  // the second word is behind the view's end
   EXPECT_EQ(values[3], (Row{1, 2, 3, 4}));
+}
+
+// The guest's memory is one buffer of 512 MiB, and views cover all of it.
+TEST_F(ViewsTest, TheLargestBufferIsReadToItsEnd) {
+  constexpr UINT64 kSize = 0x20000000;
+  constexpr UINT kLastWord = kSize / 4 - 1;
+  TestDevice& gpu = device();
+  const D3D12_HEAP_PROPERTIES heap{.Type = D3D12_HEAP_TYPE_DEFAULT};
+  const D3D12_RESOURCE_DESC desc = BufferDesc(kSize, D3D12_RESOURCE_FLAG_ALLOW_UNORDERED_ACCESS);
+  ComPtr<ID3D12Resource> memory;
+  ASSERT_EQ(gpu->CreateCommittedResource(&heap, D3D12_HEAP_FLAG_CREATE_NOT_ZEROED, &desc,
+                                         D3D12_RESOURCE_STATE_COPY_DEST, nullptr,
+                                         IID_PPV_ARGS(memory.ReleaseAndGetAddressOf())),
+            S_OK);
+  const std::vector<uint32_t> words{7, 9};
+  const auto upload = gpu.CreateUpload(Bytes(words));
+  gpu.Run([&](ID3D12GraphicsCommandList& list) {
+    list.CopyBufferRegion(memory.Get(), kSize - 8, upload.Get(), 0, 8);
+  });
+  for (const auto flags : {D3D12_BUFFER_SRV_FLAG_NONE, D3D12_BUFFER_SRV_FLAG_RAW}) {
+    const D3D12_SHADER_RESOURCE_VIEW_DESC view{
+        .Format = flags ? DXGI_FORMAT_R32_TYPELESS : DXGI_FORMAT_R32_UINT,
+        .ViewDimension = D3D12_SRV_DIMENSION_BUFFER,
+        .Shader4ComponentMapping = D3D12_DEFAULT_SHADER_4_COMPONENT_MAPPING,
+        .Buffer = {.NumElements = kLastWord + 1, .Flags = flags},
+    };
+    gpu->CreateShaderResourceView(memory.Get(), &view, views.At(2).cpu);
+    EXPECT_EQ(Probe(kLastWord - 1)[2], (Row{7, 9, 0, 0}));
+  }
 }
 
 TEST_F(ViewsTest, DepthAndStencilAreReadApart) {
