@@ -25,10 +25,14 @@ ZUB_GUEST_FUNCTION(bench_CallIndirectly) {
 }
 
 ZUB_GUEST_FUNCTION(bench_Copy) {
-  for (uint32_t i = 0; i < kWords; ++i) {
-    ctx.r11.u64 = Load<uint32_t>(base, ctx.r4.u32 + 4 * i);
-    Store<uint32_t>(base, ctx.r3.u32 + 4 * i, ctx.r11.u32 + 1);
-  }
+  ctx.ctr.s64 = kWords;
+  do {
+    ctx.r11.u64 = Load<uint32_t>(base, ctx.r4.u32);
+    ctx.r4.s64 += 4;
+    ctx.r11.s64 += 1;
+    Store<uint32_t>(base, ctx.r3.u32, ctx.r11.u32);
+    ctx.r3.s64 += 4;
+  } while (--ctx.ctr.u32 != 0);
 }
 
 class GuestCode : public benchmark::Fixture {
@@ -77,9 +81,13 @@ BENCHMARK(VirtualCall);
 
 BENCHMARK_F(GuestCode, LoadAndStore)(benchmark::State& state) {
   PPCContext& ctx = thread_->context();
-  ctx.r3.u64 = program_->memory.AllocKernelMemory(4 * kWords);
-  ctx.r4.u64 = program_->memory.AllocKernelMemory(4 * kWords);
-  for (auto _ : state) bench_Copy(ctx, program_->memory.virtual_membase());
+  const uint32_t target = program_->memory.AllocKernelMemory(4 * kWords);
+  const uint32_t source = program_->memory.AllocKernelMemory(4 * kWords);
+  for (auto _ : state) {
+    ctx.r3.u64 = target;
+    ctx.r4.u64 = source;
+    bench_Copy(ctx, program_->memory.virtual_membase());
+  }
   state.SetItemsProcessed(state.iterations() * kWords);
 }
 

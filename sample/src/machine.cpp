@@ -33,12 +33,23 @@ ZUB_GUEST_FUNCTION(zub_ExchangeRegister) {
   ctx.r3.u64 = ctx.r11.u64;
 }
 
+// void SendWords(unsigned* device_register, const unsigned* words, size_t count)
+ZUB_GUEST_FUNCTION(zub_SendWords) {
+  ctx.ctr.u64 = ctx.r5.u64;
+  do {
+    ctx.r11.u64 = Load<uint32_t>(base, ctx.r4.u32);
+    ctx.r4.s64 += 4;
+    Store<uint32_t>(base, ctx.r3.u32, ctx.r11.u32);
+  } while (--ctx.ctr.u32 != 0);
+}
+
 // uint64_t ReadClock()
 ZUB_GUEST_FUNCTION(zub_ReadClock) { ctx.r3.u64 = ReadTimeBase(); }
 
-// void Check(int condition): traps when it is 0.
-ZUB_GUEST_FUNCTION(zub_Check) {
-  if (ctx.r3.s32 == 0) ppc_trap(ctx, base, 22);
+// int Divide(int a, int b): traps when b is 0.
+ZUB_GUEST_FUNCTION(zub_Divide) {
+  if (ctx.r4.s32 == 0) ppc_trap(ctx, base, 22);
+  ctx.r3.s64 = Divide(ctx.r3.s32, ctx.r4.s32);
 }
 
 // int Try(void (*function)(jmp_buf buffer, int argument), int argument): the value that the

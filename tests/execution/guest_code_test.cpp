@@ -39,8 +39,10 @@ enum Function : uint32_t {
   kIncrement = 0x820C0420,
   kCountInSection = 0x820C0440,
   kExchangeRegister = 0x820C0480,
+  kDivide = 0x820C04B0,
   kTry = 0x820C04D0,
   kThrow = 0x820C0540,
+  kSendWords = 0x820C0580,
 };
 
 class GuestCodeTest : public testing::Test {
@@ -74,6 +76,8 @@ TEST_F(GuestCodeTest, FunctionsComputeWhatTheGuestWould) {
       {kApply, {1, 40, 2}, 38},
       {kApply, {2, 40, static_cast<uint64_t>(-2)}, static_cast<uint32_t>(-80)},
       {kApply, {3, 40, 2}, 0},
+      {kDivide, {42, static_cast<uint64_t>(-2)}, static_cast<uint32_t>(-21)},
+      {kDivide, {42, 0}, 0},
       {kFibonacci, {20}, 6765},
       {kIsEven, {50'000'001}, 0},  // 50 million tail branches in one host frame
       {kHash, {text}, hash},
@@ -173,11 +177,15 @@ TEST_F(GuestCodeTest, JumpsLeaveNestedFramesAndRestoreTheRegisters) {
 
 TEST_F(GuestCodeTest, DeviceRegistersAreReachedByCallAndByFault) {
   static uint32_t device_register;
+  static int writes;
   device_register = 0x11223344;
   ASSERT_TRUE(program_.memory.AddVirtualMappedRange(
       0x7FC80000, 0xFFFF0000, 0xFFFF, nullptr,
       [](void*, void*, uint32_t) { return device_register; },
-      [](void*, void*, uint32_t, uint32_t value) { device_register = value; }));
+      [](void*, void*, uint32_t, uint32_t value) {
+        device_register = value;
+        ++writes;
+      }));
   EXPECT_EQ(thread_.Call(kExchangeRegister, {0x7FC80010, 5}), 0x11223344u);
   EXPECT_EQ(device_register, 5u);
   EXPECT_EQ(thread_.Call(kExchangeRegister, {0x7F000010, 6}), 0u);  // nobody there
@@ -185,17 +193,13 @@ TEST_F(GuestCodeTest, DeviceRegistersAreReachedByCallAndByFault) {
   EXPECT_EQ(thread_.Call(kExchangeRegister, {word, 8}), 7u);
   EXPECT_EQ(Words(word)[0], 8u);
 
-  uint8_t* const base = program_.memory.virtual_membase();
-  for (const uint32_t address : {0x7FC80010u, word}) {
-    guest::StoreReversedOrDevice(base, address, 0x11223344);
-    EXPECT_EQ(guest::LoadWordOrDevice(base, address), 0x44332211u);
-    EXPECT_EQ(guest::LoadReversedOrDevice(base, address), 0x11223344u);
-  }
-  device_register = 5;
-
   // Ordinary accesses to the same register.
   thread_.Call(kCountInSection, {0x7FC80010});
   EXPECT_EQ(device_register, 6u);
+  writes = 0;
+  thread_.Call(kSendWords, {0x7FC80010, AllocateWords({1, 2, 3}), 3});
+  EXPECT_EQ(device_register, 3u);
+  EXPECT_EQ(writes, 3);
 }
 
 TEST_F(GuestCodeTest, ManyThreadsUpdateSharedWords) {

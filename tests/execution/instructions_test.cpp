@@ -51,12 +51,9 @@ TEST_F(InstructionTest, LoadsAndStoresAreBigEndianAtAnyAlignment) {
   EXPECT_EQ(Load<int16_t>(base_, 0xF1), static_cast<int16_t>(0xF1F2));
   EXPECT_EQ(Load<uint32_t>(base_, 0x11), 0x11121314u);
   EXPECT_EQ(Load<uint64_t>(base_, 0x11), 0x1112131415161718u);
-  EXPECT_EQ(LoadReversed(base_, 0x11), 0x14131211u);
 
   Store<uint32_t>(base_, 1, 0xA1A2A3A4);
   EXPECT_THAT(std::vector(base_, base_ + 6), ElementsAre(0, 0xA1, 0xA2, 0xA3, 0xA4, 5));
-  StoreReversed(base_, 1, 0xA1A2A3A4);
-  EXPECT_THAT(std::vector(base_, base_ + 6), ElementsAre(0, 0xA4, 0xA3, 0xA2, 0xA1, 5));
   StoreSingle(base_, 8, 1.5);
   EXPECT_THAT(std::vector(base_ + 8, base_ + 12), ElementsAre(0x3F, 0xC0, 0, 0));
   EXPECT_EQ(LoadSingle(base_, 8), 1.5);
@@ -119,6 +116,14 @@ TEST_F(InstructionTest, CarriesAreThoseOfTheLowWord) {
     EXPECT_EQ(ShiftRightAlgebraic(ctx_, shift.value, shift.amount), shift.result);
     EXPECT_EQ(ctx_.xer.ca, shift.carry) << shift.value << " >> " << shift.amount;
   }
+}
+
+TEST_F(InstructionTest, DivisionsNeverTrap) {
+  EXPECT_EQ(Divide(-7, 2), -3);
+  EXPECT_EQ(Divide(INT32_MIN, -1), INT32_MIN);
+  EXPECT_EQ(Divide(INT64_MIN, int64_t{-1}), INT64_MIN);
+  EXPECT_EQ(Divide(7u, ~0u), 0u);
+  EXPECT_EQ(Divide(7, 0), 0);
 }
 
 TEST_F(InstructionTest, RotatesAndMasksCoverTheUpperWordWhenTheyWrapAround) {

@@ -292,6 +292,7 @@ uint64_t FunctionDispatcher::ExecuteInterrupt(system::GuestThreadState* thread_s
 }
 
 RecompiledFunction ResolveIndirectFunction(uint32_t target) {
+  platform::HostScope host;
   Runtime* const runtime = Runtime::instance();
   if (!runtime || !runtime->function_dispatcher()) return InvalidFunctionTrap;
   if (RecompiledFunction function = runtime->function_dispatcher()->FindHostFunction(target)) {

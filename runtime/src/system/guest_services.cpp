@@ -60,12 +60,7 @@ uint64_t ReadTimeBase() {
 }
 
 void CallIndirectTarget(PPCContext& ctx, uint8_t* base) {
-  RecompiledFunction function;
-  {
-    platform::HostScope host;
-    function = runtime::ResolveIndirectFunction(ctx.indirect_target);
-  }
-  return function(ctx, base);
+  return runtime::ResolveIndirectFunction(ctx.indirect_target)(ctx, base);
 }
 
 void ppc_trap(PPCContext& ctx, uint8_t* base, uint16_t type) {
@@ -89,6 +84,7 @@ void ppc_trap(PPCContext& ctx, uint8_t* base, uint16_t type) {
 }
 
 uint64_t ReadGuestMsr() {
+  std::atomic_thread_fence(std::memory_order_seq_cst);
   GlobalMutex().lock();
   const bool enabled = interrupt_disable_depth == 0;
   GlobalMutex().unlock();

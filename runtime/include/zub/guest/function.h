@@ -20,7 +20,7 @@
 #include "zub/system/ppc_context.h"
 
 // Guest memory never holds the context: knowing that, the compiler keeps guest registers in host
-// registers across guest stores.
+// registers across guest loads.
 #define ZUB_GUEST_FUNCTION(symbol)                                                            \
   extern "C" ::zub::guest::GuestFunction __imp__##symbol;                                     \
   extern "C" [[gnu::weak, gnu::alias("__imp__" #symbol)]] ::zub::guest::GuestFunction symbol; \

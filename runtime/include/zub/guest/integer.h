@@ -3,6 +3,7 @@
 
 #include <bit>
 #include <cstdint>
+#include <type_traits>
 
 #include "zub/system/ppc_context.h"
 
@@ -25,6 +26,15 @@ inline uint64_t AddCarrying(PPCContext& ctx, uint64_t a, uint64_t b, uint8_t car
   const uint64_t low = uint64_t{static_cast<uint32_t>(a)} + static_cast<uint32_t>(b) + carry;
   ctx.xer.ca = static_cast<uint8_t>(low >> 32);
   return a + b + carry;
+}
+
+// Where a quotient does not exist, the guest's division gives some value and goes on, and the
+// host's would end the process.
+template <class T>
+T Divide(T dividend, T divisor) {
+  if (divisor == 0) return 0;
+  if (std::is_signed_v<T> && divisor == T(-1)) return static_cast<T>(uint64_t{0} - dividend);
+  return dividend / divisor;
 }
 
 // An algebraic shift of a word by up to 63. The carry tells a negative value that lost one bits.

@@ -1,8 +1,9 @@
 // Guest memory as recompiled code reads and writes it: big-endian, at any alignment.
 //
-// Accesses are volatile because other threads and devices see them: a guest may poll a byte until
-// it changes. It also makes every word access a plain move, which the fault handler can carry out
-// when the address turns out to be a device register.
+// Other threads and devices see every access: a guest may poll a byte until it changes. So loads
+// are volatile and stores atomic. (GCC repeats a volatile store behind its loop when it takes the
+// stores of guest registers out of there.) Both come down to plain moves, which the fault handler
+// can carry out when the address turns out to be a device register.
 #pragma once
 
 #include <tmmintrin.h>
@@ -16,9 +17,12 @@
 
 namespace zub::guest {
 
-// The view from 0xE0000000 up lies one guest page higher in the host.
+// The view from 0xE0000000 up lies one guest page higher in the host. The compiler is told that it
+// is never used, for a branch that the processor foresees: of a conditional move, every access
+// would have to wait for the result.
 inline uint8_t* HostAddress(uint8_t* base, uint32_t address) {
-  return (address >= 0xE0000000 ? base + 0x1000 : base) + address;
+  if (__builtin_expect_with_probability(address >= 0xE0000000, false, 1.0)) base += 0x1000;
+  return base + address;
 }
 
 template <class T>
@@ -26,12 +30,8 @@ volatile T& HostWord(uint8_t* base, uint32_t address) {
   return *reinterpret_cast<volatile T*>(HostAddress(base, address));
 }
 
-// The aligned 16 bytes that the address lies in.
-inline volatile __m128i& HostBlock(uint8_t* base, uint32_t address) {
-  return *reinterpret_cast<volatile __m128i*>(HostAddress(base, address & ~15u));
-}
-
 // T is an integer: its width is the access's, its sign says how the register is filled.
+// Instructions that reverse the bytes are the same with a ByteSwap more.
 template <class T>
 T Load(uint8_t* base, uint32_t address) {
   return ByteSwap<T>(HostWord<T>(base, address));
@@ -39,7 +39,7 @@ T Load(uint8_t* base, uint32_t address) {
 
 template <class T>
 void Store(uint8_t* base, uint32_t address, std::type_identity_t<T> value) {
-  HostWord<T>(base, address) = ByteSwap<T>(value);
+  __atomic_store_n(&HostWord<T>(base, address), ByteSwap<T>(value), __ATOMIC_RELAXED);
 }
 
 inline double LoadSingle(uint8_t* base, uint32_t address) {
@@ -56,14 +56,6 @@ inline double LoadDouble(uint8_t* base, uint32_t address) {
 
 inline void StoreDouble(uint8_t* base, uint32_t address, double value) {
   Store<uint64_t>(base, address, std::bit_cast<uint64_t>(value));
-}
-
-inline uint32_t LoadReversed(uint8_t* base, uint32_t address) {
-  return HostWord<uint32_t>(base, address);
-}
-
-inline void StoreReversed(uint8_t* base, uint32_t address, uint32_t value) {
-  HostWord<uint32_t>(base, address) = value;
 }
 
 // For word accesses that are known to reach devices at times.
@@ -83,25 +75,23 @@ inline void StoreWordOrDevice(uint8_t* base, uint32_t address, uint32_t value) {
   }
 }
 
-inline uint32_t LoadReversedOrDevice(uint8_t* base, uint32_t address) {
-  return IsDeviceAddress(address) ? ByteSwap(LoadDevice(address)) : LoadReversed(base, address);
+// Vectors lie at multiples of 16, and have no atomic store.
+inline __m128i LoadBlock(const uint8_t* place) {
+  return *reinterpret_cast<const volatile __m128i*>(place);
 }
 
-inline void StoreReversedOrDevice(uint8_t* base, uint32_t address, uint32_t value) {
-  if (IsDeviceAddress(address)) {
-    StoreDevice(address, ByteSwap(value));
-  } else {
-    StoreReversed(base, address, value);
-  }
+inline void StoreBlock(uint8_t* place, __m128i value) {
+  asm volatile("movdqa %1, %0" : "=m"(*reinterpret_cast<__m128i*>(place)) : "x"(value));
 }
 
 // Zeroes the cache block, of 32 or 128 bytes, that the address lies in.
 template <uint32_t block_size>
 void ZeroCacheBlock(uint8_t* base, uint32_t address) {
   static_assert(block_size == 32 || block_size == 128);
-  const uint32_t block = address & ~(block_size - 1);
+  uint8_t* const block = HostAddress(base, address & ~(block_size - 1));
+#pragma GCC unroll 8
   for (uint32_t offset = 0; offset < block_size; offset += 16) {
-    HostBlock(base, block + offset) = _mm_setzero_si128();
+    StoreBlock(block + offset, _mm_setzero_si128());
   }
 }
 

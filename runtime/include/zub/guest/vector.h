@@ -18,13 +18,17 @@ inline __m128i ReversedBytes() {
 
 inline __m128i Reverse(__m128i value) { return _mm_shuffle_epi8(value, ReversedBytes()); }
 
-// Both ignore the low four bits of the address.
+// Loads and stores ignore the low four bits of the address.
+inline uint8_t* HostBlock(uint8_t* base, uint32_t address) {
+  return HostAddress(base, address & ~15u);
+}
+
 inline __m128i LoadVector(uint8_t* base, uint32_t address) {
-  return Reverse(HostBlock(base, address));
+  return Reverse(LoadBlock(HostBlock(base, address)));
 }
 
 inline void StoreVector(uint8_t* base, uint32_t address, __m128i value) {
-  HostBlock(base, address) = Reverse(value);
+  StoreBlock(HostBlock(base, address), Reverse(value));
 }
 
 // The two halves of an unaligned load: the bytes from the address to the end of its block come
@@ -33,12 +37,14 @@ inline __m128i LoadVectorLeft(uint8_t* base, uint32_t address) {
   const __m128i offset = _mm_set1_epi8(address & 15);
   const __m128i bytes = _mm_add_epi8(ReversedBytes(), offset);
   // A shuffle gives zero for numbers with the top bit: 16 and more get it here.
-  return _mm_shuffle_epi8(HostBlock(base, address), _mm_add_epi8(bytes, _mm_set1_epi8(0x70)));
+  return _mm_shuffle_epi8(LoadBlock(HostBlock(base, address)),
+                          _mm_add_epi8(bytes, _mm_set1_epi8(0x70)));
 }
 
 inline __m128i LoadVectorRight(uint8_t* base, uint32_t address) {
   const __m128i offset = _mm_set1_epi8((address & 15) - 16);
-  return _mm_shuffle_epi8(HostBlock(base, address), _mm_add_epi8(ReversedBytes(), offset));
+  return _mm_shuffle_epi8(LoadBlock(HostBlock(base, address)),
+                          _mm_add_epi8(ReversedBytes(), offset));
 }
 
 // Stores the word that belongs at the address in a whole vector store.
