@@ -273,7 +273,9 @@ void SdlDesktop::Push(uint32_t type, int32_t data1, int32_t data2) {
 Desktop::Outcome SdlDesktop::WaitEvent() {
   SDL_Event event;
   for (;;) {
-    if (SDL_PollEvent(&event)) return Handle(event);
+    SDL_PumpEvents();
+    const int found = SDL_PeepEvents(&event, 1, SDL_GETEVENT, SDL_EVENT_FIRST, SDL_EVENT_LAST);
+    if (found > 0) return Handle(event);
     // As on every desktop, painting waits until nothing else is left to do.
     if (DeliverPaintOrTimer()) return Outcome::kDelivered;
     const int32_t timeout = MillisecondsToTimer();

@@ -265,7 +265,7 @@ void HostWindow::HandleKey(const WindowEvent& event, WindowDestructionReceiver& 
 
 void HostWindow::HandleMouse(const WindowEvent& event, WindowDestructionReceiver& receiver) {
   if (cursor_visibility() == CursorVisibility::kAutoHide) {
-    event.kind == WindowEvent::Kind::kMouseDown ? HideCursorLater() : WatchCursor();
+    event.kind == WindowEvent::Kind::kMouseMoved ? WatchCursor() : HideCursorLater();
   }
   MouseEvent mouse(this);
   mouse.button = static_cast<MouseEvent::Button>(event.button);
