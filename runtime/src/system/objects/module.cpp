@@ -21,6 +21,7 @@ XModule::XModule(KernelState* kernel_state, ModuleType module_type)
     : XObject(kernel_state, kKind),
       module_type_(module_type),
       record_address_(GuestMemory()->AllocKernelMemory(sizeof(ModuleRecord))) {
+  if (module_type == ModuleType::kKernel) MarkHostObject();
   if (record_address_) {
     GuestMemory()->TranslateVirtual<ModuleRecord>(record_address_)->handle = handle();
   }

@@ -1,0 +1,265 @@
+// The kernel state: its block in guest memory, the title's executable, asynchronous requests, and
+// saving.
+
+#include <filesystem>
+#include <fstream>
+
+#include "kernel_fixture.h"
+#include "zub/core/clock.h"
+#include "zub/filesystem/host_path_device.h"
+#include "zub/system/executable_format.h"
+
+namespace zub::test {
+namespace {
+
+using system::MakeObject;
+using system::object_ref;
+using system::UserModule;
+using system::XEvent;
+using system::XThread;
+
+constexpr int64_t kTenSeconds = -100'000'000;
+
+class KernelStateTest : public KernelTest {
+ protected:
+  // A folder for the title's files, and memory for its image.
+  void PrepareTitle() {
+    ASSERT_TRUE(memory.HeapForAddress(GuestKernel::kImageBase)
+                    ->AllocFixed(GuestKernel::kImageBase, 0x10000, 0x10000,
+                                 memory::kMemoryAllocationReserveCommit,
+                                 memory::kMemoryProtectReadWrite));
+    std::filesystem::create_directory("disk");
+    auto device = std::make_unique<filesystem::HostPathDevice>("\\Device\\Disk", "disk", true);
+    ASSERT_TRUE(device->Initialize());
+    guest.file_system.AddDevice(std::move(device));
+    guest.file_system.RegisterSymbolicLink("game:", "\\Device\\Disk");
+  }
+};
+
+TEST_F(KernelStateTest, TheGuestFindsTheKernelsRecords) {
+  const uint8_t* block = reinterpret_cast<uint8_t*>(kernel->kernel_block());
+  const auto word = [&](size_t offset) { return LoadBig<uint32_t>(block + offset); };
+  const uint32_t address = kernel->kernel_block_address();
+  EXPECT_EQ(std::string_view(reinterpret_cast<const char*>(block) + 0x18, 4), "Thrd");
+  EXPECT_EQ(std::string_view(reinterpret_cast<const char*>(block) + 0x114, 4), "ObSl");
+  EXPECT_EQ(word(0x118), 0x01000000u);
+  EXPECT_EQ(word(0x120), address + 0x120);
+  EXPECT_EQ(word(0x134), 127u);
+  EXPECT_EQ(word(0x18C), address + 0x18C);
+  EXPECT_EQ(word(0x1A0), 6u);
+  EXPECT_EQ(word(0x1A4), 0x4000u);
+  EXPECT_EQ(word(0x1B4), 0x00800001u);
+  EXPECT_EQ(word(0x200), 0x02050906u);
+  EXPECT_EQ(word(0x218), 0x7FFFFFFFu);
+  EXPECT_EQ(word(0x254), 0x01000000u);
+  EXPECT_EQ(word(0x258), 1u);
+}
+
+TEST_F(KernelStateTest, SlotsAreOfferedInFoursWithoutTheFirst) {
+  const uint32_t process = kernel->kernel_block_address() +
+                           static_cast<uint32_t>(offsetof(GuestKernelBlock, title_process));
+  const KPROCESS& title = kernel->kernel_block()->title_process;
+  const struct {
+    uint32_t slot_count;
+    uint16_t bytes;
+    uint32_t free_slots;
+  } cases[] = {{5, 32, 7}, {1, 16, 3}, {300, 1200, 255}, {0, 0, 0}};
+  for (const auto& [slot_count, bytes, free_slots] : cases) {
+    kernel->SetupProcessTlsSlots(process, slot_count, 0x1234);
+    uint32_t count = 0;
+    for (const be_u32& word : title.tls_free_slots) count += std::popcount(word.value());
+    EXPECT_EQ(count, free_slots) << slot_count;
+    EXPECT_EQ(title.tls_slot_bytes, bytes);
+  }
+}
+
+// An image whose header says what the kernel asks for.
+struct Image : runtime::GuestImage {
+  Image(bool is_library, uint32_t entry) : is_library(is_library), entry(entry) {
+    using namespace runtime::executable;
+    const struct {
+      uint32_t key, value;
+    } fields[] = {{kTls, 0x60}, {kDefaultStackSize, 0x12345}, {kExecutionInformation, 0x70}};
+    StoreBig<uint32_t>(&bytes[sizeof(Header) - 4], std::size(fields));
+    for (size_t i = 0; i < std::size(fields); ++i) {
+      StoreBig<uint32_t>(&bytes[sizeof(Header) + 8 * i], fields[i].key);
+      StoreBig<uint32_t>(&bytes[sizeof(Header) + 8 * i + 4], fields[i].value);
+    }
+    const uint32_t tls[] = {5, GuestKernel::kImageBase, 12, 8};
+    for (size_t i = 0; i < 4; ++i) StoreBig<uint32_t>(&bytes[0x60 + 4 * i], tls[i]);
+    StoreBig<uint32_t>(&bytes[0x7C], 0x4156081C);
+  }
+
+  bool IsExecutable() const override { return !is_library; }
+  bool IsLibrary() const override { return is_library; }
+  uint32_t entry_point() const override { return entry; }
+  uint32_t base_address() const override { return GuestKernel::kImageBase; }
+  uint32_t image_size() const override { return GuestKernel::kImageSize; }
+  uint32_t recorded_size() const override { return 0; }
+  std::span<const runtime::PeSection> pe_sections() const override { return {}; }
+  const runtime::PeSection* FindPeSection(std::string_view) const override { return nullptr; }
+  bool FindResource(std::string_view, uint32_t*, uint32_t*) const override { return false; }
+  uint32_t FindExport(uint16_t) const override { return 0; }
+  uint32_t FindExport(std::string_view) const override { return 0; }
+  std::span<const uint8_t> header() const override { return bytes; }
+
+  const bool is_library;
+  const uint32_t entry;
+  uint8_t bytes[0x90] = {};
+};
+
+// A library's entry point that refuses to be loaded while its record says so.
+uint32_t last_reason;
+bool accept_load;
+
+void LibraryMain(PPCContext& ctx, uint8_t*) {
+  last_reason = ctx.r4.u32;
+  ctx.r3.u64 = accept_load;
+}
+
+void ReadStaticData(PPCContext& ctx, uint8_t* base) {
+  const KPCR& kpcr = At<KPCR>(base, ctx.r13.u32);
+  ctx.r3.u64 = At<be_u32>(base, kpcr.tls_block + 4);
+}
+
+TEST_F(KernelStateTest, TheExecutableSetsTheTitleUp) {
+  ASSERT_NO_FATAL_FAILURE(PrepareTitle());
+  std::ofstream("disk/5-qx4MP_demo.xex") << "image";
+  std::ofstream("disk/library.dll") << "image";
+  const uint32_t entry = Place(ReadStaticData);
+  const uint32_t library_entry = Place(LibraryMain);
+  guest.load_image = [&](std::string_view path, std::unique_ptr<runtime::GuestImage>* out_image) {
+    const bool is_library = path.ends_with("dll");
+    *out_image = std::make_unique<Image>(is_library, is_library ? library_entry : entry);
+    return X_STATUS_SUCCESS;
+  };
+  StoreBig<uint32_t>(memory.TranslateVirtual(GuestKernel::kImageBase + 4), 0xDA7A);
+
+  auto module = MakeObject<UserModule>(kernel);
+  ASSERT_EQ(module->LoadFromFile("game:\\5-qx4MP_demo.xex"), X_STATUS_SUCCESS);
+  const object_ref<XThread> main = kernel->StartModule(module);
+  ASSERT_TRUE(main);
+  EXPECT_TRUE(main->thread_name().starts_with("Main XThread ("));
+  EXPECT_EQ(Join(main), 0xDA7Au);
+  uint32_t value;
+  EXPECT_TRUE(main->ReadTlsSlot(7, &value));
+  EXPECT_FALSE(main->ReadTlsSlot(8, &value));
+  EXPECT_EQ(kernel->GetTitleId(), 0x4156081Cu);
+  EXPECT_EQ(kernel->kernel_block()->title_process.default_stack_size, 0x13000u);
+  const auto variable = [&](uint16_t ordinal) {
+    return memory.TranslateVirtual<char>(
+        static_cast<uint32_t>(guest.export_tables.FindByOrdinal("xboxkrnl.exe", ordinal)->value));
+  };
+  EXPECT_STREQ(variable(430), "\"default_mp.xex\"");
+  EXPECT_STREQ(variable(431), "game:\\5-qx4MP_demo.xex");
+  EXPECT_EQ(LoadBig<uint32_t>(variable(403)), module->record_address());
+  EXPECT_EQ(kernel->FindModule(""), module);
+  EXPECT_FALSE(kernel->FindModule("Kernel32.DLL"));
+
+  // A bare name stands for a file beside the executable; whoever refuses to start is not loaded.
+  guest.Run([&] {
+    accept_load = false;
+    EXPECT_FALSE(kernel->LoadUserModule("library.dll", true));
+    EXPECT_FALSE(kernel->FindModule("library.dll"));
+    accept_load = true;
+    const auto library = kernel->LoadUserModule("library.dll", true);
+    ASSERT_TRUE(library);
+    EXPECT_EQ(last_reason, 1u);
+    EXPECT_EQ(kernel->LoadUserModule("library.dll", true), library);
+    for (const char* name : {"library", "LIBRARY.dll", "\\Device\\Disk\\library.dll"}) {
+      EXPECT_EQ(kernel->FindModule(name), library) << name;
+    }
+    kernel->UnloadUserModule(library, true);
+    EXPECT_EQ(last_reason, 0u);
+    EXPECT_FALSE(kernel->FindModule("library"));
+  });
+}
+
+TEST_F(KernelStateTest, RequestsAreCompletedAtOnceOrInTurn) {
+  ASSERT_NO_FATAL_FAILURE(PrepareTitle());
+  std::ofstream("disk/title.xex") << "image";
+  guest.load_image = [&](std::string_view, std::unique_ptr<runtime::GuestImage>* out_image) {
+    *out_image = std::make_unique<Image>(false, 0);
+    return X_STATUS_SUCCESS;
+  };
+  auto module = MakeObject<UserModule>(kernel);
+  ASSERT_EQ(module->LoadFromFile("game:\\title.xex"), X_STATUS_SUCCESS);
+  kernel->SetExecutableModule(module);
+
+  uint32_t addresses[2];
+  XOVERLAPPED* requests[2];
+  object_ref<XEvent> events[2];
+  for (int i = 0; i < 2; ++i) {
+    requests[i] = Allocate<XOVERLAPPED>(&addresses[i]);
+    events[i] = MakeObject<XEvent>(kernel);
+    events[i]->SetupNew(false, false);
+    requests[i]->event = events[i]->handle();
+  }
+  kernel->CompleteOverlappedNow(addresses[0], 5);
+  EXPECT_EQ(requests[0]->result, 5u);
+  EXPECT_EQ(requests[0]->extended_error, 5u);
+  EXPECT_EQ(requests[0]->length, 0xFFFFFFFFu);
+  EXPECT_EQ(events[0]->WaitForSignal(0, 0, false, &kTenSeconds), X_STATUS_SUCCESS);
+
+  std::string order;
+  const uint64_t begin = thread::TickCountMillis();
+  kernel->CompleteOverlappedDeferredEx(
+      [&](uint32_t& extended_error, uint32_t& length) {
+        order += 'b';
+        extended_error = 6;
+        length = 7;
+        return X_ERROR_NOT_FOUND;
+      },
+      addresses[0], [&] { order += 'a'; }, [&] { order += 'c'; });
+  kernel->CompleteOverlappedDeferred([&] { order += 'd'; }, addresses[1], X_ERROR_SUCCESS);
+  EXPECT_EQ(requests[0]->result, X_ERROR_IO_PENDING);
+  EXPECT_EQ(events[1]->WaitForSignal(0, 0, false, &kTenSeconds), X_STATUS_SUCCESS);
+  EXPECT_GE(thread::TickCountMillis() - begin, 199u);
+  EXPECT_EQ(order, "abcd");
+  EXPECT_EQ(requests[0]->result, X_ERROR_NOT_FOUND);
+  EXPECT_EQ(requests[0]->extended_error, 6u);
+  EXPECT_EQ(requests[0]->length, 7u);
+
+  // Requests that are still queued at the end are never completed.
+  kernel->CompleteOverlappedDeferred([] {}, addresses[0], 0);
+  kernel->CompleteOverlappedDeferred([] { FAIL(); }, addresses[1], 0);
+}
+
+TEST_F(KernelStateTest, WhatIsSavedComesBackUnderItsHandles) {
+  auto event = MakeObject<XEvent>(kernel);
+  event->SetupNew(false, true);
+  auto semaphore = MakeObject<system::XSemaphore>(kernel);
+  semaphore->SetupNew(3, 9);
+  auto thread = MakeObject<XThread>(kernel, 0x4000, 0, GuestKernel::kRunBody, 0, 0, true);
+  thread->AssignName("Sleeper");
+  const uint32_t handles[] = {event->handle(), semaphore->handle(), thread->handle()};
+  const uint32_t thread_id = thread->thread_id();
+
+  std::vector<uint8_t> bytes(1 << 20);
+  stream::ByteStream writer(bytes.data(), bytes.size());
+  EXPECT_TRUE(kernel->Save(&writer));
+  for (const uint32_t handle : handles) kernel->object_table()->RemoveHandle(handle);
+  event = nullptr;
+  semaphore = nullptr;
+  thread = nullptr;
+
+  stream::ByteStream bad(bytes.data() + 1, bytes.size() - 1);
+  EXPECT_FALSE(kernel->Restore(&bad));
+  stream::ByteStream reader(bytes.data(), bytes.size());
+  EXPECT_TRUE(kernel->Restore(&reader));
+  auto* table = kernel->object_table();
+  uint32_t type, state;
+  table->ObjectRefForHandle<XEvent>(handles[0])->QueryState(&type, &state);
+  EXPECT_EQ(type, 1u);
+  EXPECT_EQ(state, 1u);
+  int32_t count;
+  EXPECT_TRUE(table->ObjectRefForHandle<system::XSemaphore>(handles[1])->Release(6, &count));
+  EXPECT_EQ(count, 3);
+  const auto restored = table->ObjectRefForHandle<XThread>(handles[2]);
+  ASSERT_TRUE(restored);
+  EXPECT_TRUE(restored->thread_name().starts_with("Sleeper"));
+  EXPECT_EQ(kernel->FindThreadById(thread_id), restored);
+}
+
+}  // namespace
+}  // namespace zub::test
