@@ -5,6 +5,7 @@
 
 #include <csignal>
 #include <fstream>
+#include <thread>
 
 #include "zub/filesystem/host_path_device.h"
 #include "zub/filesystem/null_device.h"
@@ -61,8 +62,8 @@ class MountedFolders : public testing::Test {
     ASSERT_TRUE(device->Initialize());
     vfs.AddDevice(std::move(device));
   }
-  void MountSave() {
-    Add(std::make_unique<HostPathDevice>("\\Device\\Content\\1\\", "save", false));
+  void MountSave(std::string_view path = "\\Device\\Content\\1\\") {
+    Add(std::make_unique<HostPathDevice>(path, "save", false));
   }
 
   X_STATUS Open(std::string_view path, uint32_t access = kRead,
@@ -230,6 +231,40 @@ TEST_F(MountedFolders, ACrashLeavesTheOldFiles) {
   EXPECT_EQ(std::distance(fs::directory_iterator("save"), {}), 2);
 }
 
+TEST_F(MountedFolders, AGuestThatIsCutOffLeavesNoHalfFiles) {
+  for (const char* name : {"anew", "changed", "whole"}) WriteText(fs::path("save") / name, "old");
+  const auto write = [&](const char* path, FileDisposition disposition) {
+    EXPECT_EQ(Open(path, kWrite, disposition), X_STATUS_SUCCESS);
+    EXPECT_EQ(Write(*file, "NEW"), X_STATUS_SUCCESS);
+    return std::move(file);
+  };
+  const auto whole = write("save:\\whole", FileDisposition::kOverwrite);
+  std::this_thread::sleep_for(std::chrono::milliseconds(1100));
+  auto anew = write("save:\\anew", FileDisposition::kOverwrite);
+  const auto created = write("save:\\created", FileDisposition::kCreate);
+  const auto changed = write("save:\\changed", FileDisposition::kOpen);
+  HostPathDevice::SettleOpenFiles();
+  anew.reset();
+  EXPECT_EQ(ReadText("save/anew"), "old");
+  EXPECT_EQ(ReadText("save/changed"), "NEW");
+  EXPECT_EQ(ReadText("save/whole"), "NEW");
+  EXPECT_EQ(std::distance(fs::directory_iterator("save"), {}), 3);
+}
+
+TEST_F(MountedFolders, AFolderMountedTwiceHasOneSetOfFiles) {
+  ASSERT_EQ(Open("save:\\file", kWrite, FileDisposition::kCreate), X_STATUS_SUCCESS);
+  EXPECT_EQ(Write(*file, "first"), X_STATUS_SUCCESS);
+  MountSave("\\Device\\Content\\2\\");
+  std::unique_ptr<File> second;
+  ASSERT_EQ(vfs.OpenFile(nullptr, "\\Device\\Content\\2\\file", FileDisposition::kOpen, kWrite,
+                         false, false, &second, nullptr),
+            X_STATUS_SUCCESS);
+  EXPECT_EQ(Write(*second, " second", 5), X_STATUS_SUCCESS);
+  file.reset();
+  second.reset();
+  EXPECT_EQ(ReadText("save/file"), "first second");
+}
+
 // The host takes no more bytes than this for a file.
 void LimitFileSize(rlim_t size) {
   std::signal(SIGXFSZ, SIG_IGN);
@@ -247,6 +282,7 @@ TEST_F(MountedFolders, AFullDiskKeepsTheOldFile) {
     EXPECT_EQ(Write(*file, "new "), X_STATUS_SUCCESS);
     EXPECT_EQ(Write(*file, "contents", 4), X_STATUS_DISK_FULL);
     EXPECT_EQ(file->Flush(), X_STATUS_DISK_FULL);
+    EXPECT_EQ(Write(*file, "nowhere", uint64_t{1} << 63), X_STATUS_INVALID_PARAMETER);
     LimitFileSize(RLIM_INFINITY);
     if (room_again) Write(*file, "contents", 4);
     file.reset();

@@ -217,6 +217,14 @@ TEST_F(ImageLoader, SaysWhyItRefusesAnImage) {
   std::unique_ptr<runtime::GuestImage> second;
   EXPECT_EQ(load("game:\\title.xex", &second), X_STATUS_INVALID_IMAGE_FORMAT);
 
+  // Functions of another image.
+  image.reset();
+  for (const uint32_t size : {0x40000, 0x50000, 0x60000}) {
+    const PPCImageInfo program = {.image_base = 0x82000000, .image_size = size};
+    load = runtime::MakeGuestImageLoader({&memory, &file_system, &export_tables, &program});
+    EXPECT_EQ(Load(plain), size == 0x50000 ? X_STATUS_SUCCESS : X_STATUS_INVALID_IMAGE_FORMAT);
+  }
+
   const Bytes encrypted = WriteImage(SomeImage(), {kLzx, kKey});
   for (const char* key : {"", "missing.txt", "wrong.txt", "short.txt"}) {
     std::ofstream("wrong.txt") << "00112233445566778899AABBCCDDEEFE";

@@ -78,14 +78,14 @@ bool Runtime::SetupSystems(RuntimeConfig config) {
   function_dispatcher_ =
       std::make_unique<runtime::FunctionDispatcher>(memory_.get(), export_tables_.get());
   file_system_ = std::make_unique<filesystem::VirtualFileSystem>();
-  kernel_state_ = std::make_unique<system::KernelState>(
-      system::KernelServices{.runtime = this,
-                             .memory = memory_.get(),
-                             .function_dispatcher = function_dispatcher_.get(),
-                             .export_tables = export_tables_.get(),
-                             .file_system = file_system_.get(),
-                             .image_loader = runtime::MakeGuestImageLoader(
-                                 {memory_.get(), file_system_.get(), export_tables_.get()})});
+  kernel_state_ = std::make_unique<system::KernelState>(system::KernelServices{
+      .runtime = this,
+      .memory = memory_.get(),
+      .function_dispatcher = function_dispatcher_.get(),
+      .export_tables = export_tables_.get(),
+      .file_system = file_system_.get(),
+      .image_loader = runtime::MakeGuestImageLoader(
+          {memory_.get(), file_system_.get(), export_tables_.get(), &image_info_})});
 
   if (config.input_system_factory) {
     input_system_ = config.input_system_factory(config.tool_mode);
@@ -180,12 +180,6 @@ X_STATUS Runtime::LoadXexImage(std::string_view guest_path) {
   auto module = system::MakeObject<system::UserModule>(kernel_state_.get());
   const X_STATUS status = module->LoadFromFile(guest_path);
   if (XFailed(status)) return status;
-  const runtime::GuestImage& image = *module->image();
-  if (image.base_address() != image_info_.image_base ||
-      image.image_size() != image_info_.image_size) {
-    ZUB_WARN(Sys, "{} is not the image that the program's functions were made from", guest_path);
-    return X_STATUS_INVALID_IMAGE_FORMAT;
-  }
   kernel_state_->SetExecutableModule(std::move(module));
   return X_STATUS_SUCCESS;
 }

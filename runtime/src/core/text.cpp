@@ -21,10 +21,6 @@ class ByteSet {
   std::array<bool, 256> members_{};
 };
 
-uint8_t LowerAsciiByte(char byte) {
-  return byte >= 'A' && byte <= 'Z' ? byte + 0x20 : static_cast<uint8_t>(byte);
-}
-
 }  // namespace
 
 std::string Utf16ToUtf8(std::u16string_view text) { return ::utf8::utf16to8(text); }
@@ -55,13 +51,18 @@ std::string TrimCopy(std::string_view text, std::string_view set) {
   return std::string(Trim(text, set));
 }
 
+bool EqualsIgnoringCase(std::string_view left, std::string_view right) {
+  return std::ranges::equal(left, right, {}, LowerAscii, LowerAscii);
+}
+
 int CompareIgnoreCase(const char* left, const char* right) {
   return CompareIgnoreCaseN(left, right, static_cast<size_t>(-1));
 }
 
 int CompareIgnoreCaseN(const char* left, const char* right, size_t count) {
   for (size_t i = 0; i < count; ++i) {
-    const int difference = LowerAsciiByte(left[i]) - LowerAsciiByte(right[i]);
+    const int difference =
+        static_cast<uint8_t>(LowerAscii(left[i])) - static_cast<uint8_t>(LowerAscii(right[i]));
     if (difference || !left[i]) return difference;
   }
   return 0;

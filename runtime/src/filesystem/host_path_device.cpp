@@ -77,7 +77,8 @@ class FolderNames {
 // What the device and its entries share: entries outlive the mount.
 class HostFolder {
  public:
-  HostFolder(Path root, bool read_only) : root_(std::move(root)), read_only_(read_only) {}
+  HostFolder(const Path& root, bool read_only)
+      : root_(WholePath(root)), read_only_(read_only), files_(StoredFiles::Shared()) {}
 
   const Path& root() const { return root_; }
   bool read_only() const { return read_only_; }
@@ -109,9 +110,16 @@ class HostFolder {
   }
 
  private:
+  // Open files are known by their paths, whichever way those were given.
+  static Path WholePath(const Path& path) {
+    std::error_code error;
+    Path whole = ::std::filesystem::weakly_canonical(path, error);
+    return error ? path : whole;
+  }
+
   const Path root_;
   const bool read_only_;
-  StoredFiles files_;
+  StoredFiles& files_;
   std::mutex mutex_;
   std::unordered_map<std::string, FolderNames> folders_;
 };
@@ -179,8 +187,7 @@ class HostPathEntry final : public Entry {
 
   EntryInfo GetInfo() const override {
     HostFileInfo info;
-    const bool may_change = !folder_->read_only() && !is_directory_;
-    GetHostFileInfo(may_change ? folder_->files().CurrentPath(host_path_) : host_path_, &info);
+    GetHostFileInfo(CurrentPath(), &info);
     return InfoFrom(info, folder_->read_only());
   }
 
@@ -235,7 +242,7 @@ class HostPathEntry final : public Entry {
   std::unique_ptr<memory::MappedMemory> OpenMapped(memory::MappedMemory::Mode mode, uint64_t offset,
                                                    uint64_t length) override {
     if (folder_->read_only() && mode != memory::MappedMemory::Mode::kRead) return nullptr;
-    return memory::MappedMemory::Open(host_path_, mode, offset, length);
+    return memory::MappedMemory::Open(CurrentPath(), mode, offset, length);
   }
 
   X_STATUS OpenEmptied(uint32_t access, std::unique_ptr<File>* out_file) override {
@@ -287,6 +294,11 @@ class HostPathEntry final : public Entry {
   }
 
  private:
+  Path CurrentPath() const {
+    const bool may_change = !folder_->read_only() && !is_directory_;
+    return may_change ? folder_->files().CurrentPath(host_path_) : host_path_;
+  }
+
   const std::shared_ptr<HostFolder> folder_;
   Path host_path_;
   const bool is_directory_;
@@ -305,9 +317,11 @@ bool HostPathDevice::Initialize() {
     ZUB_ERROR(Fs, "There is no folder {}", folder_->root().native());
     return false;
   }
-  if (!folder_->read_only()) StoredFiles::Recover(folder_->root());
+  if (!folder_->read_only()) folder_->files().Recover(folder_->root());
   return true;
 }
+
+void HostPathDevice::SettleOpenFiles() { StoredFiles::Shared().Settle(); }
 
 std::shared_ptr<Entry> HostPathDevice::ResolvePath(std::string_view path) {
   const auto host_path = folder_->Find(path);

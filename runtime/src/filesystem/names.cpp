@@ -2,23 +2,14 @@
 
 #include <algorithm>
 
+#include "zub/core/text.h"
+
 namespace zub::filesystem {
-namespace {
-
-char Fold(char letter) {
-  return letter >= 'A' && letter <= 'Z' ? static_cast<char>(letter + 0x20) : letter;
-}
-
-}  // namespace
 
 std::string FoldName(std::string_view name) {
   std::string folded(name);
-  std::ranges::transform(folded, folded.begin(), Fold);
+  std::ranges::transform(folded, folded.begin(), LowerAscii);
   return folded;
-}
-
-bool NamesEqual(std::string_view left, std::string_view right) {
-  return std::ranges::equal(left, right, {}, Fold, Fold);
 }
 
 Names SplitNames(std::string_view path) {
@@ -42,7 +33,7 @@ std::string JoinNames(std::span<const std::string_view> names) {
 
 bool StartsWithNames(const Names& path, const Names& prefix) {
   return path.size() >= prefix.size() &&
-         std::equal(prefix.begin(), prefix.end(), path.begin(), NamesEqual);
+         std::equal(prefix.begin(), prefix.end(), path.begin(), EqualsIgnoringCase);
 }
 
 Names ResolveDots(std::span<const std::string_view> names) {

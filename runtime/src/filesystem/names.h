@@ -14,7 +14,6 @@ namespace zub::filesystem {
 using Names = std::vector<std::string_view>;
 
 std::string FoldName(std::string_view name);
-bool NamesEqual(std::string_view left, std::string_view right);
 
 // Both separators part names; empty ones are left out.
 Names SplitNames(std::string_view path);

@@ -1,9 +1,11 @@
 #include "stored_file.h"
 
 #include <algorithm>
+#include <chrono>
 #include <vector>
 
 #include "host_status.h"
+#include "zub/core/clock.h"
 #include "zub/core/log.h"
 
 namespace zub::filesystem {
@@ -58,6 +60,7 @@ X_STATUS StoredFile::BeginChange(bool keep_contents) {
   }
   copy_ = std::move(copy);
   handle_ = std::move(handle);
+  is_written_anew_ = !keep_contents;
   return X_STATUS_SUCCESS;
 }
 
@@ -77,12 +80,15 @@ X_STATUS StoredFile::Write(const void* buffer, uint32_t length, uint64_t offset,
   *out_bytes_written = 0;
   const X_STATUS status = BeginChange(true);
   if (XFailed(status)) return status;
+  last_change_millis_ = thread::TickCountMillis();
 
   uint64_t written = 0;
   const uint64_t end = offset + length;
   if (!handle_->Write(offset, buffer, length, &written)) {
     const X_STATUS failure = StatusFromLastError();
-    if (failure == X_STATUS_ACCESS_VIOLATION) return failure;  // the guest's own memory
+    const bool is_guests_fault =
+        failure == X_STATUS_ACCESS_VIOLATION || failure == X_STATUS_INVALID_PARAMETER;
+    if (is_guests_fault) return failure;
     const bool was_complete = missing_start_ == missing_end_;
     missing_start_ = was_complete ? offset : std::min(missing_start_, offset);
     missing_end_ = std::max(missing_end_, end);
@@ -98,6 +104,8 @@ X_STATUS StoredFile::SetLength(uint64_t length) {
   const X_STATUS status = BeginChange(length != 0);
   if (XFailed(status)) return status;
   if (!handle_->SetLength(length)) return StatusFromLastError();
+  last_change_millis_ = thread::TickCountMillis();
+  is_written_anew_ |= !length;
   // What is missing may have been cut off.
   missing_end_ = std::min(missing_end_, length);
   if (missing_start_ >= missing_end_) missing_start_ = missing_end_ = 0;
@@ -113,10 +121,11 @@ X_STATUS StoredFile::CommitLocked() {
   if (copy_.empty()) return X_STATUS_SUCCESS;
   if (missing_start_ != missing_end_) return X_STATUS_DISK_FULL;
   if (!handle_->Flush()) return StatusFromLastError();
-  // A link keeps pointing to the file that it names.
+  // A link keeps pointing to the file that it names, unless that lies on another disk.
   std::error_code error;
   const Path target = ::std::filesystem::canonical(path_, error);
   ::std::filesystem::rename(copy_, error ? path_ : target, error);
+  if (error == std::errc::cross_device_link) ::std::filesystem::rename(copy_, path_, error);
   if (error) return StatusFrom(error);
   copy_.clear();
   is_new_ = false;
@@ -131,15 +140,34 @@ void StoredFile::Discard() {
   copy_.clear();
 }
 
+void StoredFile::CommitOrDiscard() {
+  const X_STATUS status = CommitLocked();
+  if (XSucceeded(status)) return;
+  const std::string reason =
+      status == X_STATUS_DISK_FULL ? "the disk is full" : fmt::format("status {:08X}", status);
+  ZUB_ERROR(Fs, "{} could not be saved ({}): it stays as it was", path_.native(), reason);
+  Discard();
+}
+
 void StoredFile::Close() {
   std::lock_guard lock(mutex_);
-  const X_STATUS status = CommitLocked();
-  if (XFailed(status)) {
-    ZUB_ERROR(Fs, "{} could not be saved (status {:08X}): it stays as it was", path_.native(),
-              status);
-    Discard();
-  }
+  CommitOrDiscard();
   handle_.reset();
+}
+
+void StoredFile::Settle() {
+  // A guest that writes a file anew does so without a pause. After one the file is whole, even if
+  // the guest never closes it.
+  constexpr uint64_t kPauseMillis = 1000;
+  // Whoever holds the lock is in the middle of a change.
+  std::unique_lock lock(mutex_, std::try_to_lock);
+  if (!lock || copy_.empty()) return;
+  if (is_written_anew_ && thread::TickCountMillis() - last_change_millis_ < kPauseMillis) {
+    ZUB_WARN(Fs, "{} was being saved when the game was ended: it stays as it was", path_.native());
+    Discard();
+  } else {
+    CommitOrDiscard();
+  }
 }
 
 X_STATUS StoredFile::MoveTo(const Path& path) {
@@ -172,6 +200,11 @@ X_STATUS StoredFile::Delete() {
 Path StoredFile::CurrentPath() {
   std::lock_guard lock(mutex_);
   return copy_.empty() ? path_ : copy_;
+}
+
+StoredFiles& StoredFiles::Shared() {
+  static StoredFiles files;
+  return files;
 }
 
 X_STATUS StoredFiles::Open(const Path& path, std::shared_ptr<StoredFile>* out_file) {
@@ -255,7 +288,15 @@ bool StoredFiles::IsCopy(std::string_view name) {
   return name.ends_with(kCopySuffix) || name.ends_with(kNewSuffix);
 }
 
+void StoredFiles::Settle() {
+  // A thread that hangs in the host may hold the lock.
+  std::unique_lock lock(mutex_, std::chrono::seconds(1));
+  if (!lock) return;
+  for (const auto& [path, open_file] : open_files_) open_file.file->Settle();
+}
+
 void StoredFiles::Recover(const Path& folder) {
+  std::lock_guard lock(mutex_);
   std::error_code error;
   std::vector<Path> left;
   for (::std::filesystem::recursive_directory_iterator entry(folder, error), end;
@@ -263,12 +304,15 @@ void StoredFiles::Recover(const Path& folder) {
     if (IsCopy(entry->path().native())) left.push_back(entry->path());
   }
   for (const Path& copy : left) {
+    const std::string_view name = copy.native();
+    const bool is_new = name.ends_with(kNewSuffix);
+    const Path file = name.substr(0, name.size() - (is_new ? kNewSuffix : kCopySuffix).size());
+    if (open_files_.contains(file)) continue;
     ZUB_WARN(Fs, "{} was not complete when the last run ended: removed", copy.native());
     ::std::filesystem::remove(copy, error);
-    const std::string_view name = copy.native();
-    if (!name.ends_with(kNewSuffix)) continue;
-    const Path file = name.substr(0, name.size() - kNewSuffix.size());
-    if (::std::filesystem::is_empty(file, error) && !error) ::std::filesystem::remove(file, error);
+    if (is_new && ::std::filesystem::is_empty(file, error) && !error) {
+      ::std::filesystem::remove(file, error);
+    }
   }
 }
 

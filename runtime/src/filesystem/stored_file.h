@@ -34,6 +34,9 @@ class StoredFile {
   X_STATUS Commit();
   // The last user has gone.
   void Close();
+  // The guest has been cut off and will not close the file. What it was in the middle of writing
+  // anew stays as it was before; all other changes are kept.
+  void Settle();
 
   // The file moves or goes from the folder while it is open.
   X_STATUS MoveTo(const Path& path);
@@ -45,6 +48,7 @@ class StoredFile {
  private:
   X_STATUS BeginChange(bool keep_contents);
   X_STATUS CommitLocked();
+  void CommitOrDiscard();
   void Discard();
 
   std::mutex mutex_;
@@ -53,15 +57,20 @@ class StoredFile {
   std::unique_ptr<FileHandle> handle_;
   bool is_new_ = false;
   bool is_deleted_ = false;
+  bool is_written_anew_ = false;  // the copy began without the old contents
+  uint64_t last_change_millis_ = 0;
   // What the host had no room for. While it is missing the copy is not fit to replace the file.
   uint64_t missing_start_ = 0;
   uint64_t missing_end_ = 0;
 };
 
-// The open files of one device.
+// The open files of all writable devices: a folder may be mounted twice, and files stay open when
+// their device goes.
 class StoredFiles {
  public:
   using Path = ::std::filesystem::path;
+
+  static StoredFiles& Shared();
 
   // Each successful call takes a Close.
   X_STATUS Open(const Path& path, std::shared_ptr<StoredFile>* out_file);
@@ -75,7 +84,9 @@ class StoredFiles {
   // Whether the name belongs to a copy: the guest does not see those.
   static bool IsCopy(std::string_view name);
   // Removes what a crash left below the folder.
-  static void Recover(const Path& folder);
+  void Recover(const Path& folder);
+  // For when the guest has been cut off.
+  void Settle();
 
  private:
   struct OpenFile {
@@ -83,7 +94,7 @@ class StoredFiles {
     uint32_t users;
   };
 
-  std::mutex mutex_;  // taken before a file's own
+  std::timed_mutex mutex_;  // taken before a file's own
   std::map<Path, OpenFile> open_files_;
 };
 

@@ -5,6 +5,7 @@
 #include "names.h"
 #include "zub/core/global_mutex.h"
 #include "zub/core/log.h"
+#include "zub/core/text.h"
 
 namespace zub::filesystem {
 namespace {
@@ -13,7 +14,7 @@ namespace {
 constexpr int kMostLinksInAPath = 16;
 
 bool SamePath(std::string_view left, std::string_view right) {
-  return std::ranges::equal(SplitNames(left), SplitNames(right), NamesEqual);
+  return std::ranges::equal(SplitNames(left), SplitNames(right), EqualsIgnoringCase);
 }
 
 }  // namespace

@@ -81,17 +81,18 @@ std::string ElfModule::Load(Bytes file) {
     start = std::min<uint64_t>(start, segment.address / kLargestPage * kLargestPage);
     end = std::max<uint64_t>(end, uint64_t{segment.address} + segment.memory_size);
   }
-  if (end >> 32 || !Reserve(static_cast<uint32_t>(start), 0, end - start)) {
-    return "there is no room at its addresses";
-  }
+  if (end >> 32) return "its addresses are none";
+  entry_point_ = header->entry;
+  std::string error = Reserve(static_cast<uint32_t>(start), 0, end - start);
+  if (!error.empty()) return error;
   for (const Segment& segment : segments) {
     const auto data = RecordsAt<uint8_t>(file, segment.offset, segment.file_size);
     if (data.size() != segment.file_size || segment.file_size > segment.memory_size) {
       return "one of its segments is cut short";
     }
-    std::ranges::copy(data, Translate(segment.address, segment.memory_size));
+    uint8_t* const memory = Translate(segment.address, segment.memory_size);
+    std::fill(std::ranges::copy(data, memory).out, memory + segment.memory_size, 0);
   }
-  entry_point_ = header->entry;
   if (header->section_size == sizeof(Section)) ReadSections(file);
   return {};
 }

@@ -10,7 +10,7 @@ namespace zub::runtime {
 
 class ElfModule final : public PlacedImage {
  public:
-  explicit ElfModule(memory::Memory* memory) : PlacedImage(memory) {}
+  using PlacedImage::PlacedImage;
 
   static bool IsElf(Bytes file);
 

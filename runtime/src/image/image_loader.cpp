@@ -82,7 +82,7 @@ std::string Load(const ImageLoaderServices& services, std::string_view path,
   if (!error.empty()) return error;
 
   if (ElfModule::IsElf(file)) {
-    auto image = std::make_unique<ElfModule>(services.memory);
+    auto image = std::make_unique<ElfModule>(services.memory, services.program_image);
     error = image->Load(file);
     if (error.empty()) *out_image = std::move(image);
     return error;
@@ -93,7 +93,7 @@ std::string Load(const ImageLoaderServices& services, std::string_view path,
   error = ReadExecutable(file, key, &executable);
   if (error.empty()) error = ApplyPatchOf(*services.file_system, path, key, &executable);
   if (!error.empty()) return error;
-  auto image = std::make_unique<XexModule>(services.memory);
+  auto image = std::make_unique<XexModule>(services.memory, services.program_image);
   error = image->Load(std::move(executable));
   if (!error.empty()) return error;
   if (services.export_tables) image->SetupLibraryImports(*services.export_tables);

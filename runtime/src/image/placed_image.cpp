@@ -1,5 +1,7 @@
 #include "placed_image.h"
 
+#include <fmt/format.h>
+
 #include <algorithm>
 
 namespace zub::runtime {
@@ -13,11 +15,15 @@ const PeSection* PlacedImage::FindPeSection(std::string_view name) const {
   return found == sections_.end() ? nullptr : &*found;
 }
 
-bool PlacedImage::Reserve(uint32_t base_address, uint64_t page_count, uint64_t size) {
+std::string PlacedImage::Reserve(uint32_t base_address, uint64_t page_count, uint64_t size) {
   memory::BaseHeap* heap = memory_->HeapForAddress(base_address);
-  if (!heap || !size) return false;
+  if (!heap) return fmt::format("there is no memory at {:08X}", base_address);
   const uint64_t page_size = heap->page_size();
   const uint64_t whole_size = std::max(page_count, (size + page_size - 1) / page_size) * page_size;
+  if (program_image_ && IsExecutable() &&
+      (base_address != program_image_->image_base || whole_size != program_image_->image_size)) {
+    return "it is not the image that this program was made from";
+  }
   // The heap would lay a region over another one.
   memory::HeapRegionInfo region;
   const bool is_free = base_address % page_size == 0 &&
@@ -26,11 +32,11 @@ bool PlacedImage::Reserve(uint32_t base_address, uint64_t page_count, uint64_t s
   if (!is_free ||
       !heap->AllocFixed(base_address, static_cast<uint32_t>(whole_size), heap->page_size(),
                         memory::kMemoryAllocationReserveCommit, memory::kMemoryProtectReadWrite)) {
-    return false;
+    return fmt::format("there is no room for {:08X} bytes at {:08X}", whole_size, base_address);
   }
   base_address_ = base_address;
   image_size_ = static_cast<uint32_t>(whole_size);
-  return true;
+  return {};
 }
 
 uint8_t* PlacedImage::Translate(uint32_t address, uint64_t size) const {

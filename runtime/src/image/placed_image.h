@@ -8,12 +8,16 @@
 #include <vector>
 
 #include "zub/system/guest_image.h"
+#include "zub/system/image_info.h"
 #include "zub/system/memory.h"
 
 namespace zub::runtime {
 
 class PlacedImage : public GuestImage {
  public:
+  // An executable has to take the place of the program's image, when that is given.
+  PlacedImage(memory::Memory* memory, const PPCImageInfo* program_image)
+      : memory_(memory), program_image_(program_image) {}
   ~PlacedImage() override;
 
   uint32_t entry_point() const override { return entry_point_; }
@@ -23,11 +27,9 @@ class PlacedImage : public GuestImage {
   const PeSection* FindPeSection(std::string_view name) const override;
 
  protected:
-  explicit PlacedImage(memory::Memory* memory) : memory_(memory) {}
-
-  // Takes pages of the heap there: as many as are asked for, and enough for the size. False when
-  // they are not free.
-  bool Reserve(uint32_t base_address, uint64_t page_count, uint64_t size);
+  // Takes pages of the heap there: as many as are asked for, and enough for the size. Answers with
+  // what is wrong, or with an empty text.
+  std::string Reserve(uint32_t base_address, uint64_t page_count, uint64_t size);
 
   // Null when the range does not lie in the image.
   uint8_t* Translate(uint32_t address, uint64_t size) const;
@@ -37,6 +39,7 @@ class PlacedImage : public GuestImage {
 
  private:
   memory::Memory* const memory_;
+  const PPCImageInfo* const program_image_;
   uint32_t base_address_ = 0;
   uint32_t image_size_ = 0;
 };

@@ -41,10 +41,11 @@ std::string XexModule::Load(ExecutableFile file) {
       FindFieldValue(header_, kBaseAddress).value_or(security->load_address.value());
   uint64_t page_count = 0;
   for (const PageDescriptor& pages : FindPageDescriptors(header_)) page_count += pages.page_count();
-  if (!Reserve(base, page_count, file.image.size())) {
-    return fmt::format("there is no room for {:08X} bytes at {:08X}", file.image.size(), base);
-  }
-  std::ranges::copy(file.image, Translate(base, file.image.size()));
+  std::string error = Reserve(base, page_count, file.image.size());
+  if (!error.empty()) return error;
+  // The pages may have been somebody else's.
+  uint8_t* const image = Translate(base, image_size());
+  std::fill(std::ranges::copy(file.image, image).out, image + image_size(), 0);
   entry_point_ = FindFieldValue(header_, kEntryPoint).value_or(0);
   ReadPeHeaders();
   return {};

@@ -12,7 +12,7 @@ namespace zub::runtime {
 
 class XexModule final : public PlacedImage {
  public:
-  explicit XexModule(memory::Memory* memory) : PlacedImage(memory) {}
+  using PlacedImage::PlacedImage;
 
   // Answers with what is wrong, or with an empty text.
   std::string Load(ExecutableFile file);

@@ -24,6 +24,12 @@ std::string_view TrimRight(std::string_view text, std::string_view set);
 std::string_view Trim(std::string_view text, std::string_view set);
 std::string TrimCopy(std::string_view text, std::string_view set);
 
+// For bytes that need not be UTF-8.
+constexpr char LowerAscii(char letter) {
+  return letter >= 'A' && letter <= 'Z' ? static_cast<char>(letter + 0x20) : letter;
+}
+bool EqualsIgnoringCase(std::string_view left, std::string_view right);
+
 int CompareIgnoreCase(const char* left, const char* right);
 int CompareIgnoreCaseN(const char* left, const char* right, size_t count);
 char* DuplicateString(const char* text);

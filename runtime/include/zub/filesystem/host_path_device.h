@@ -18,6 +18,10 @@ class HostPathDevice : public Device {
                  bool read_only);
   ~HostPathDevice() override;
 
+  // For when the guest has been cut off: keeps what it wrote and did not close. A file that it was
+  // in the middle of writing anew stays as it was.
+  static void SettleOpenFiles();
+
   bool Initialize() override;
   std::shared_ptr<Entry> ResolvePath(std::string_view path) override;
   X_STATUS CreateFolder(std::string_view path, std::unique_ptr<File>* out_file) override;

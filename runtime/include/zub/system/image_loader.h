@@ -3,6 +3,7 @@
 #pragma once
 
 #include "zub/system/guest_image.h"
+#include "zub/system/image_info.h"
 
 namespace zub::filesystem {
 class VirtualFileSystem;
@@ -20,6 +21,8 @@ struct ImageLoaderServices {
   filesystem::VirtualFileSystem* file_system;
   // Where the image's imported variables are found.
   ExportTableSet* export_tables;
+  // What the program's functions were made from, when there are any: no other executable can run.
+  const PPCImageInfo* program_image = nullptr;
 };
 
 // What the services point to has to outlive the loader and its images. Failures are logged.

@@ -10,6 +10,7 @@
 #include "xboxkrnl/crc32.h"
 #include "zub/core/endian.h"
 #include "zub/core/log.h"
+#include "zub/core/text.h"
 #include "zub/kernel/export_binding.h"
 #include "zub/kernel/guest_text.h"
 #include "zub/system/guest_records.h"
@@ -30,10 +31,6 @@ using Bytes = MappedPtr<uint8_t>;
 constexpr X_STATUS kInvalidSecondParameter = 0xC00000F0;
 
 memory::Memory& GuestMemory() { return *system::KernelState::Shared()->memory(); }
-
-char LowerAscii(char character) {
-  return character >= 'A' && character <= 'Z' ? character | 0x20 : character;
-}
 
 // At most `count` bytes, up to the first NUL.
 int32_t CompareStrings(const char* left, const char* right, uint32_t count, bool ignore_case) {

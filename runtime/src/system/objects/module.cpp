@@ -9,12 +9,6 @@ namespace {
 
 constexpr uint32_t kSaveMagic = 0x584D4F44;
 
-// As the texts of guest paths compare, without a demand on their encoding.
-bool EqualsIgnoringCase(std::string_view left, std::string_view right) {
-  return left.size() == right.size() &&
-         CompareIgnoreCaseN(left.data(), right.data(), left.size()) == 0;
-}
-
 }  // namespace
 
 XModule::XModule(KernelState* kernel_state, ModuleType module_type)

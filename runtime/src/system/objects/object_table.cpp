@@ -10,6 +10,7 @@
 
 #include "zub/core/global_mutex.h"
 #include "zub/core/log.h"
+#include "zub/core/text.h"
 #include "zub/system/thread.h"
 
 namespace zub::system::util {
@@ -17,10 +18,6 @@ namespace {
 
 constexpr uint32_t HandleOfSlot(uint32_t slot) { return ObjectTable::kHandleBase + slot * 4; }
 constexpr uint32_t SlotOfHandle(uint32_t handle) { return (handle - ObjectTable::kHandleBase) / 4; }
-
-constexpr uint8_t FoldCase(char letter) {
-  return letter >= 'A' && letter <= 'Z' ? letter - 'A' + 'a' : letter;
-}
 
 std::string ClassNameOf(const XObject& object) {
   char* name = abi::__cxa_demangle(typeid(object).name(), nullptr, nullptr, nullptr);
@@ -45,13 +42,14 @@ void ObjectTable::Entry::Unlock(XObject* object) {
 
 size_t ObjectTable::NameHash::operator()(std::string_view name) const {
   uint64_t hash = 0xCBF29CE484222325;
-  for (char letter : name) hash = (hash ^ FoldCase(letter)) * 0x100000001B3;
+  for (char letter : name) {
+    hash = (hash ^ static_cast<uint8_t>(LowerAscii(letter))) * 0x100000001B3;
+  }
   return hash;
 }
 
 bool ObjectTable::NameEqual::operator()(std::string_view left, std::string_view right) const {
-  return std::equal(left.begin(), left.end(), right.begin(), right.end(),
-                    [](char a, char b) { return FoldCase(a) == FoldCase(b); });
+  return EqualsIgnoringCase(left, right);
 }
 
 ObjectTable::ObjectTable() = default;

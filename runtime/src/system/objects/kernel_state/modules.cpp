@@ -8,6 +8,7 @@
 #include "zub/core/log.h"
 #include "zub/core/log_config.h"
 #include "zub/core/text.h"
+#include "zub/filesystem/host_path_device.h"
 #include "zub/filesystem/virtual_file_system.h"
 #include "zub/system/export_tables.h"
 #include "zub/system/function_dispatcher.h"
@@ -36,11 +37,6 @@ std::string_view FileNameOf(std::string_view path) {
   return path.substr(path.find_last_of('\\') + 1);
 }
 
-bool EqualsIgnoringCase(std::string_view left, std::string_view right) {
-  return left.size() == right.size() &&
-         CompareIgnoreCaseN(left.data(), right.data(), left.size()) == 0;
-}
-
 std::string NormalizedPath(std::string_view path) {
   return ::utf8::is_valid(path.begin(), path.end()) ? utf8::NormalizePathForLookup(path)
                                                     : std::string(path);
@@ -49,9 +45,7 @@ std::string NormalizedPath(std::string_view path) {
 // What the title would see on the console, whatever its file is called.
 std::string CommandLineFor(std::string_view path) {
   std::string file_name(FileNameOf(path));
-  for (char& letter : file_name) {
-    if (letter >= 'A' && letter <= 'Z') letter += 'a' - 'A';
-  }
+  std::ranges::transform(file_name, file_name.begin(), LowerAscii);
   const bool is_multiplayer = file_name.find("mp") != std::string::npos;
   std::string line = is_multiplayer ? "\"default_mp.xex\"" : "\"default.xex\"";
   const std::string arguments = cvar::GetFlagString("cl");
@@ -369,9 +363,11 @@ std::vector<object_ref<XThread>> KernelState::CollectGuestThreads() {
 void KernelState::TerminateTitle() {
   ZUB_DEBUG(Sys, "KernelState::TerminateTitle");
   const uint64_t deadline = thread::TickCountMillis() + kLongestTitleEndMillis;
+  bool was_running = false;
   for (;;) {
     const std::vector<object_ref<XThread>> threads = CollectGuestThreads();
     if (threads.empty()) break;
+    was_running = true;
     for (const object_ref<XThread>& thread : threads) thread->ForceTerminate(0);
     for (const object_ref<XThread>& thread : threads) {
       const uint64_t now = thread::TickCountMillis();
@@ -380,10 +376,12 @@ void KernelState::TerminateTitle() {
           thread::WaitOutcome::kTimedOut) {
         // It would use what the caller takes down next.
         ZUB_CRITICAL(Core, "Thread '{}' did not end; leaving the process", thread->thread_name());
+        filesystem::HostPathDevice::SettleOpenFiles();
         LeaveProcess(EXIT_SUCCESS);
       }
     }
   }
+  if (was_running) filesystem::HostPathDevice::SettleOpenFiles();
 
   {
     const std::lock_guard lock(threads_mutex_);
