@@ -83,6 +83,7 @@ class ScriptedDesktop final : public platform::Desktop {
 
   ScriptedWindow* window = nullptr;  // the one that is there
   uint32_t dpi = 96;
+  uint32_t window_dpi = 96;  // where windows come up
   std::vector<RECT> work_areas = {{0, 0, 1920, 1040}};
   POINT cursor{};
 
@@ -95,7 +96,7 @@ class ScriptedDesktop final : public platform::Desktop {
   std::unique_ptr<platform::Window> MakeWindow(const std::string& title, SIZE size,
                                                platform::WindowEventHandler* handler) override {
     auto made = std::make_unique<ScriptedWindow>(this, title, size, handler);
-    made->dpi = dpi;
+    made->dpi = window_dpi;
     window = made.get();
     return made;
   }

@@ -228,7 +228,10 @@ TEST_F(UiWindow, LetsListenersChangeWhileTheyAreCalled) {
     }
 
     for (Listener* listener : {&a, &b, &c}) window->AttachListener(listener);
-    b.reactions["closing"] = [&] { window->DetachListener(&b); };
+    b.reactions["closing"] = [&] {
+      window->DetachListener(&b);
+      window->ApplyCloseRequest();
+    };
     host().focused = false;
     host().Send(Kind::kFocusLost);
     TakeLog();
@@ -259,7 +262,7 @@ TEST_F(UiWindow, MayBeClosedOrDestroyedByWhomItCalls) {
 }
 
 TEST_F(UiWindow, FollowsTheDensityOfItsDisplay) {
-  prepare = [&] { desktop->dpi = 144; };
+  prepare = [&] { desktop->window_dpi = 144; };
   Run([&] {
     window->AttachListener(&listener);
     window->Open();

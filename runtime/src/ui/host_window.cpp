@@ -4,7 +4,6 @@
 #include "host_window.h"
 
 #include <algorithm>
-#include <utility>
 
 #include "zub/core/host_files.h"
 #include "zub/core/log.h"
@@ -65,7 +64,10 @@ bool HostWindow::OpenImpl() {
     return false;
   }
   // It may have come up on a display of another density.
-  if (std::exchange(dpi_, window_->Dpi()) != dpi_) window_->SetClientSize(PhysicalDesiredSize());
+  if (const uint32_t dpi = window_->Dpi(); dpi != dpi_) {
+    dpi_ = dpi;
+    window_->SetClientSize(PhysicalDesiredSize());
+  }
   if (!icon_.empty()) window_->SetIcon(icon_.data(), icon_.size());
   CentreOnChosenMonitor();
   if (fullscreen()) EnterFullscreen();
@@ -131,6 +133,8 @@ void HostWindow::ProcessSizeChange(WindowDestructionReceiver& receiver) {
 }
 
 void HostWindow::ApplyCloseRequest() {
+  // Whoever is told of the closing may ask for it again.
+  if (!window_ || phase() == Phase::kClosing) return;
   WindowDestructionReceiver receiver(this);
   window_->StopTimer();
   OnBeforeClose(receiver);
