@@ -7,6 +7,7 @@
 #include <fstream>
 #include <mutex>
 
+#include "platform/virtual_keys.h"
 #include "qx4_mp_init.h"
 #include "recording_presenter.h"
 #include "scripted_desktop.h"
@@ -245,6 +246,10 @@ TEST_F(App, StartsAndEndsInOrder) {
 TEST_F(App, ClosingTheWindowEndsTheTitle) {
   std::chrono::steady_clock::time_point closed;
   script = {[&] {
+    // With every overlay open.
+    for (const uint16_t key : {VK_F1 + 2, VK_F1 + 3, VK_F1 + 9}) {
+      desktop_->window->Send({.kind = Kind::kKeyDown, .key = key});
+    }
     closed = std::chrono::steady_clock::now();
     Close();
   }};
