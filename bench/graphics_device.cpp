@@ -318,11 +318,17 @@ class Driver {
         VK_DESCRIPTOR_TYPE_SAMPLER,
         VK_DESCRIPTOR_TYPE_UNIFORM_BUFFER,
     };
+    constexpr VkShaderStageFlags kStages[] = {
+        VK_SHADER_STAGE_VERTEX_BIT,
+        VK_SHADER_STAGE_FRAGMENT_BIT,
+        VK_SHADER_STAGE_FRAGMENT_BIT,
+        VK_SHADER_STAGE_FRAGMENT_BIT,
+    };
     std::vector<VkDescriptorSetLayoutBinding> bindings;
     std::vector<VkDescriptorUpdateTemplateEntry> entries;
     std::vector<VkDescriptorPoolSize> sizes;
     for (uint32_t i = 0; i < std::size(kTypes); ++i) {
-      bindings.push_back({i, kTypes[i], 1, VK_SHADER_STAGE_ALL_GRAPHICS, nullptr});
+      bindings.push_back({i, kTypes[i], 1, kStages[i], nullptr});
       entries.push_back({i, 0, 1, kTypes[i], i * sizeof(Descriptor), 0});
       sizes.push_back({kTypes[i], 2 * kDraws});
     }

@@ -16,6 +16,8 @@ using shader::BindingType;
 using shader::SignatureElement;
 using shader::Stage;
 
+constexpr uint32_t kSmallestBuffer = 16;
+
 constexpr VkShaderStageFlagBits StageBit(Stage stage) {
   constexpr VkShaderStageFlagBits kBits[] = {
       VK_SHADER_STAGE_FRAGMENT_BIT,
@@ -292,11 +294,13 @@ HRESULT Pipeline::AddStage(Stage stage, const D3D12_SHADER_BYTECODE& code) {
       return E_INVALIDARG;
     }
     const BoundRegister bound{
+        .stage = StageBit(stage),
         .registers = binding.registers,
         .place = binding.place,
         .type = binding.type,
         .dimension = binding.dimension,
         .is_float = binding.components == shader::ComponentType::kFloat,
+        .size = std::max(binding.size, kSmallestBuffer),
         .source = *source,
     };
     if (is_raw) {
@@ -393,13 +397,11 @@ HRESULT Pipeline::CreateLayouts() {
     Explain("a pipeline's shaders use too many raw buffers");
     return E_INVALIDARG;
   }
-  VkShaderStageFlags stage_bits = 0;
-  for (const StageCode& stage : stages_) stage_bits |= StageBit(stage.shader.stage);
   std::vector<VkDescriptorSetLayoutBinding> bindings;
   std::vector<VkDescriptorUpdateTemplateEntry> entries;
   for (const BoundRegister& descriptor : descriptors_) {
     const VkDescriptorType type = DescriptorTypeOf(descriptor.type);
-    bindings.push_back({descriptor.place, type, 1, stage_bits, nullptr});
+    bindings.push_back({descriptor.place, type, 1, descriptor.stage, nullptr});
     entries.push_back({descriptor.place, 0, 1, type, descriptor.place * sizeof(DescriptorData),
                        sizeof(DescriptorData)});
   }

@@ -16,11 +16,13 @@ class Device;
 
 // A register that a shader uses.
 struct BoundRegister {
+  VkShaderStageFlagBits stage;
   shader::RegisterClass registers;
   uint32_t place;  // in the descriptor set; of a raw buffer in the push constants
   shader::BindingType type;
   shader::ViewDimension dimension;
   bool is_float;
+  uint32_t size;  // of a constant buffer: no more is bound, since software drivers copy it
   Source source;
 };
 

@@ -736,7 +736,7 @@ DescriptorData Replay::Gather(Root& root, const BoundRegister& bound) {
     return descriptor && descriptor->kind == kind && descriptor->dimension == bound.dimension &&
            descriptor->is_float == bound.is_float && descriptor->is_storage == is_storage;
   };
-  const VkPhysicalDeviceLimits& limits = device_.vulkan().limits();
+  const VkDeviceSize alignment = device_.vulkan().limits().minUniformBufferOffsetAlignment;
   switch (bound.type) {
     case BindingType::kUniformBuffer:
       data.buffer = {VK_NULL_HANDLE, 0, VK_WHOLE_SIZE};
@@ -749,21 +749,21 @@ DescriptorData Replay::Gather(Root& root, const BoundRegister& bound) {
           std::copy_n(&root.constants[source.offset], source.count,
                       static_cast<uint32_t*>(copy.data));
         }
-        data.buffer = {copy.buffer, copy.offset, kMaximumRootSize * sizeof(uint32_t)};
+        data.buffer = {copy.buffer, copy.offset,
+                       std::min<VkDeviceSize>(kMaximumRootSize * sizeof(uint32_t), bound.size)};
       } else if (source.kind == Source::Kind::kAddress) {
         const UINT64 address = root.arguments[source.parameter];
         const Buffer* buffer = FindBuffer(address);
         if (!buffer) break;
         const VkDeviceSize offset = address - buffer->address();
-        if (offset % limits.minUniformBufferOffsetAlignment) break;
-        data.buffer = {
-            buffer->handle(), offset,
-            std::min<VkDeviceSize>(buffer->size() - offset, limits.maxUniformBufferRange)};
+        if (offset % alignment) break;
+        data.buffer = {buffer->handle(), offset,
+                       std::min<VkDeviceSize>(buffer->size() - offset, bound.size)};
       } else if (descriptor && descriptor->kind == Descriptor::Kind::kConstants) {
         const Descriptor::Constants& constants = descriptor->constants;
-        if (constants.offset % limits.minUniformBufferOffsetAlignment || !constants.size) break;
+        if (constants.offset % alignment || !constants.size) break;
         data.buffer = {constants.buffer, constants.offset,
-                       std::min<VkDeviceSize>(constants.size, limits.maxUniformBufferRange)};
+                       std::min<VkDeviceSize>(constants.size, bound.size)};
       }
       break;
     case BindingType::kSampledImage:

@@ -45,6 +45,7 @@ Resources::Resources(SpirvBuilder& builder, const Program& program, const Option
         .components = declaration.components,
         .space = declaration.space,
         .register_index = declaration.first_register,
+        .size = declaration.vectors * kVectorSize,
     };
     if (declaration.raw) {
       binding.place = next_range;

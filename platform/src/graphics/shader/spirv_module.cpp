@@ -14,6 +14,7 @@ using spv::Op;
 using spv::StorageClass;
 
 constexpr size_t kHeaderWords = 5;
+constexpr uint32_t kMatrixStride = 16;  // in constant buffers, whose rows are four components
 
 struct Instruction {
   Op op;
@@ -81,6 +82,11 @@ class Module {
       case Op::OpDecorate:
         NoteDecoration(instruction);
         break;
+      case Op::OpMemberDecorate:
+        if (static_cast<Decoration>(instruction[3]) == Decoration::Offset) {
+          member_offsets_[{instruction[1], instruction[2]}] = instruction[4];
+        }
+        break;
       case Op::OpDecorateString:
         if (static_cast<Decoration>(instruction[2]) == Decoration::UserSemantic) {
           const auto* text = reinterpret_cast<const char*>(instruction.words.data() + 3);
@@ -144,6 +150,9 @@ class Module {
     if (instruction.words.size() < 3) return;
     Decorations& decorations = decorations_[instruction[1]];
     switch (static_cast<Decoration>(instruction[2])) {
+      case Decoration::ArrayStride:
+        array_strides_[instruction[1]] = instruction[3];
+        break;
       case Decoration::Binding:
         decorations.binding = ValueOf(instruction);
         break;
@@ -217,6 +226,7 @@ class Module {
     const Type& type = types_[variable.type];
     if (variable.storage == StorageClass::Uniform && type.op == Op::OpTypeStruct) {
       binding.type = BindingType::kUniformBuffer;
+      binding.size = SizeOf(variable.type);
     } else if (type.op == Op::OpTypeSampler) {
       binding.type = BindingType::kSampler;
     } else if (type.op == Op::OpTypeImage) {
@@ -228,6 +238,28 @@ class Module {
     if (decorations.set) *decorations.set = options_.descriptor_set;
     shader_.bindings.push_back(binding);
     return true;
+  }
+
+  // Of a type with its layout. Members may stand in any order.
+  uint32_t SizeOf(uint32_t id) {
+    const Type& type = types_[id];
+    switch (type.op) {
+      case Op::OpTypeVector:
+        return type[1] * SizeOf(type[0]);
+      case Op::OpTypeMatrix:
+        return type[1] * kMatrixStride;
+      case Op::OpTypeArray:
+        return constants_[type[1]] * array_strides_[id];
+      case Op::OpTypeStruct: {
+        uint32_t size = 0;
+        for (uint32_t i = 0; i < type.operands.size(); ++i) {
+          size = std::max(size, member_offsets_[{id, i}] + SizeOf(type.operands[i]));
+        }
+        return size;
+      }
+      default:
+        return sizeof(uint32_t);
+    }
   }
 
   void DescribeImage(const Type& image, Binding& binding) {
@@ -262,6 +294,8 @@ class Module {
   std::vector<std::pair<size_t, size_t>> removed_;  // instructions, from the first word to the last
   std::map<uint32_t, Type> types_;
   std::map<uint32_t, uint32_t> constants_;
+  std::map<uint32_t, uint32_t> array_strides_;
+  std::map<std::pair<uint32_t, uint32_t>, uint32_t> member_offsets_;  // by type and number
   std::map<uint32_t, Variable> variables_;
   std::map<uint32_t, Decorations> decorations_;
 };

@@ -63,6 +63,7 @@ struct Binding {
   uint32_t space;
   uint32_t register_index;
   uint32_t place;  // the binding's number; of a raw buffer the offset in the push constants
+  uint32_t size;   // of a constant buffer, in bytes, as far as the shader knows it
 };
 
 // A raw buffer in the push constants. At least 16 bytes have to be readable at the address, also
