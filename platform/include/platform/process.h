@@ -10,3 +10,11 @@ inline constexpr DWORD HIGH_PRIORITY_CLASS = 0x80;
 
 // Fails where the host does not let the process raise its priority.
 BOOL SetPriorityClass(HANDLE process, DWORD priority_class);
+
+namespace platform {
+
+// Programs look for the computer's name in the environment, as COMPUTERNAME or HOSTNAME. Sets the
+// first where there is neither. Called before there are other threads.
+void ExportComputerName();
+
+}  // namespace platform

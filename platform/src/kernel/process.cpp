@@ -1,6 +1,10 @@
 #include "platform/process.h"
 
+#include <limits.h>
 #include <sys/resource.h>
+#include <unistd.h>
+
+#include <cstdlib>
 
 #include "platform/error.h"
 #include "platform/modules.h"
@@ -25,4 +29,11 @@ const ModuleFunction kTimerFunctions[] = {
 const BuiltInModule winmm("winmm", kTimerFunctions);
 
 }  // namespace
+
+void ExportComputerName() {
+  if (std::getenv("HOSTNAME")) return;
+  char name[HOST_NAME_MAX + 1] = {};
+  if (gethostname(name, sizeof(name) - 1) == 0) setenv("COMPUTERNAME", name, 0);
+}
+
 }  // namespace platform
