@@ -11,7 +11,7 @@
 #include "shaders/small_quad_vs.h"
 #include "shaders/textured_ps.h"
 #include "test_device.h"
-#include "vulkan.h"
+#include "vulkan_device.h"
 
 namespace {
 

@@ -223,6 +223,9 @@ TEST_F(CommandsTest, CopiesTakeTheirBoxAndSubresource) {
                                                {{512, {DXGI_FORMAT_R32_UINT, 4, 4, 1, 256}}}};
     const D3D12_BOX box{5, 6, 0, 7, 8, 1};
     list.CopyTextureRegion(&level, 1, 2, 0, &upload, &box);
+    const D3D12_RESOURCE_BARRIER barrier =
+        Transition(texture.Get(), D3D12_RESOURCE_STATE_COPY_DEST, D3D12_RESOURCE_STATE_COPY_SOURCE);
+    list.ResourceBarrier(1, &barrier);
     list.CopyTextureRegion(&download, 0, 0, 0, &level, nullptr);
     list.CopyBufferRegion(result.Get(), 0, source.Get(), 40, 8);
   });

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "com_object.h"
-#include "vulkan.h"
+#include "vulkan_device.h"
 
 namespace platform::graphics {
 

@@ -38,7 +38,8 @@ VkExtent3D ExtentOf(const D3D12_TEXTURE_COPY_LOCATION& location) {
     const D3D12_SUBRESOURCE_FOOTPRINT& footprint = placed.Footprint;
     const Format* format = FindFormat(footprint.Format);
     if (!format || !resource->buffer() || !footprint.Width || !footprint.Height ||
-        !footprint.Depth || footprint.RowPitch % D3D12_TEXTURE_DATA_PITCH_ALIGNMENT) {
+        !footprint.Depth || footprint.RowPitch % D3D12_TEXTURE_DATA_PITCH_ALIGNMENT ||
+        placed.Offset % D3D12_TEXTURE_DATA_PLACEMENT_ALIGNMENT) {
       return {};
     }
     const UINT64 rows =
@@ -155,9 +156,10 @@ void CommandList::CopyTextureRegion(const D3D12_TEXTURE_COPY_LOCATION* destinati
   }
   if (box.left >= box.right || box.top >= box.bottom || box.front >= box.back) return;
   // The footprints of compressed levels are whole blocks, which may stand out.
-  constexpr UINT kBlock = 4;
-  if (box.right - box.left > to.width - x + kBlock - 1 ||
-      box.bottom - box.top > to.height - y + kBlock - 1 || box.back - box.front > to.depth - z) {
+  const Format* format = static_cast<Resource*>(destination->pResource)->shape().format;
+  const UINT overhang = format ? format->block_size - 1 : 0;
+  if (box.right - box.left > to.width - x + overhang ||
+      box.bottom - box.top > to.height - y + overhang || box.back - box.front > to.depth - z) {
     return Fail("a texture copy does not fit into its destination");
   }
   box.right = std::min(box.right, box.left + to.width - x);
@@ -333,12 +335,14 @@ void CommandList::SetGraphicsRoot32BitConstants(UINT parameter, UINT count, cons
 void CommandList::ClearDepthStencilView(D3D12_CPU_DESCRIPTOR_HANDLE view, D3D12_CLEAR_FLAGS flags,
                                         FLOAT depth, UINT8 stencil, UINT rectangle_count,
                                         const D3D12_RECT* rectangles) {
+  if (!view.ptr) return Fail("a clear has no view");
   Record(command::ClearDepthStencil{At(view), flags, depth, stencil, rectangle_count},
          std::span(rectangles, rectangle_count));
 }
 
 void CommandList::ClearRenderTargetView(D3D12_CPU_DESCRIPTOR_HANDLE view, const FLOAT* color,
                                         UINT rectangle_count, const D3D12_RECT* rectangles) {
+  if (!view.ptr) return Fail("a clear has no view");
   command::ClearTarget clear{.view = At(view), .count = rectangle_count};
   std::copy_n(color, 4, clear.color);
   Record(clear, std::span(rectangles, rectangle_count));

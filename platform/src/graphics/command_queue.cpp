@@ -41,7 +41,7 @@ void CommandQueue::ExecuteCommandLists(UINT count, ID3D12CommandList* const* lis
   Task task;
   for (UINT i = 0; i < count; ++i) {
     auto* list = static_cast<CommandList*>(static_cast<ID3D12GraphicsCommandList*>(lists[i]));
-    const CommandStream* stream = list->recorded();
+    const CommandStream* stream = list ? list->recorded() : nullptr;
     if (!stream) {
       Explain("a command list is executed that is open or has an error");
       return device_->Lose(DXGI_ERROR_INVALID_CALL);

@@ -6,8 +6,8 @@
 #include <memory>
 
 #include "com_object.h"
+#include "gpu_memory.h"
 #include "life.h"
-#include "memory.h"
 #include "shader/translator.h"
 
 namespace platform::graphics {

@@ -8,7 +8,7 @@
 #include <vector>
 
 #include "com_object.h"
-#include "memory.h"
+#include "gpu_memory.h"
 
 namespace platform::graphics {
 

@@ -4,7 +4,7 @@
 #include <vector>
 
 #include "com_object.h"
-#include "vulkan.h"
+#include "vulkan_device.h"
 
 namespace platform::graphics {
 

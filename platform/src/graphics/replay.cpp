@@ -89,7 +89,6 @@ VkImageAspectFlags AspectOf(const Resource& texture, const Subresource& place) {
 Replay::Replay(Device& device, Submission& submission)
     : device_(device), submission_(submission), commands_(submission.commands()) {
   // The submissions before this one may still run.
-  has_worked_ = true;
   barrier_wanted_ = true;
   InitializeNewMemory();
 }
@@ -211,7 +210,7 @@ void Replay::Run(const CommandStream& list) {
       }
       case Op::kBarrier:
         if (!clears_.empty()) LeaveRendering();
-        barrier_wanted_ |= has_worked_;
+        barrier_wanted_ = true;
         break;
       case Op::kSetHeaps:
         Do(at.Get<command::SetHeaps>());
@@ -313,13 +312,19 @@ void Replay::EmitBarrier() {
 
 void Replay::WaitForWrites() {
   if (barrier_wanted_) EmitBarrier();
-  has_worked_ = true;
+}
+
+// Rendering to the same texture once more is not in order by itself.
+void Replay::WaitForRendering() {
+  barrier_wanted_ |= has_rendered_;
+  WaitForWrites();
+  has_rendered_ = true;
 }
 
 void Replay::LeaveRendering() {
   EndRendering();
-  WaitForWrites();
   RunClears(nullptr);
+  WaitForWrites();
 }
 
 // Rendering
@@ -361,10 +366,8 @@ bool Replay::ChooseTargets() {
 
 void Replay::BeginRendering() {
   EndRendering();
-  // Rendering to the same target once more has to wait, too.
-  barrier_wanted_ |= has_rendered_;
-  WaitForWrites();
   RunClears(&wanted_);
+  WaitForRendering();
 
   std::array<VkRenderingAttachmentInfo, kTargets> colors;
   uint32_t color_count = 0;
@@ -400,7 +403,6 @@ void Replay::BeginRendering() {
   clears_.clear();
   rendering_to_ = wanted_;
   is_rendering_ = true;
-  has_rendered_ = true;
 }
 
 void Replay::EndRendering() {
@@ -437,10 +439,6 @@ void Replay::ClearTargetView(const Descriptor& view, VkImageAspectFlags aspects,
   if (is_attached) return ClearAttachment(target, aspects, value, rectangles, count);
   if (count == 0) {
     // Left to the rendering that begins with it, as most do.
-    if (barrier_wanted_) {
-      EndRendering();
-      WaitForWrites();
-    }
     const auto known = std::find_if(clears_.begin(), clears_.end(), [&](const Clear& each) {
       return each.target.view == target.view;
     });
@@ -516,9 +514,9 @@ void Replay::RunClears(const Attachments* except) {
         .pDepthAttachment = clear.aspects & kDepth ? &attachment : nullptr,
         .pStencilAttachment = clear.aspects & kStencil ? &attachment : nullptr,
     };
+    WaitForRendering();
     vkCmdBeginRendering(commands_, &info);
     vkCmdEndRendering(commands_);
-    has_rendered_ = true;
   }
   if (!except) clears_.clear();
 }

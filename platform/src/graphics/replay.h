@@ -108,6 +108,7 @@ class Replay {
   // To be called before every command that is no draw.
   void LeaveRendering();
   void WaitForWrites();
+  void WaitForRendering();
   void EmitBarrier();
 
   Device& device_;
@@ -161,7 +162,6 @@ class Replay {
   std::vector<Clear> clears_;
 
   bool barrier_wanted_ = false;
-  bool has_worked_ = false;    // since the last barrier
   bool has_rendered_ = false;  // since the last barrier
 
   std::vector<DescriptorData> gathered_;

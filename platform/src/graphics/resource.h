@@ -5,7 +5,7 @@
 
 #include "com_object.h"
 #include "formats.h"
-#include "memory.h"
+#include "gpu_memory.h"
 
 namespace platform::graphics {
 

@@ -6,7 +6,7 @@
 
 #include "com_object.h"
 #include "shader/translator.h"
-#include "vulkan.h"
+#include "vulkan_device.h"
 
 namespace platform::graphics {
 

@@ -4,7 +4,7 @@
 #include <memory>
 #include <vector>
 
-#include "memory.h"
+#include "gpu_memory.h"
 
 namespace platform::graphics {
 

@@ -9,7 +9,7 @@
 #include <vector>
 
 #include "life.h"
-#include "vulkan.h"
+#include "vulkan_device.h"
 
 namespace platform::graphics {
 

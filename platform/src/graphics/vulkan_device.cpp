@@ -1,4 +1,4 @@
-#include "vulkan.h"
+#include "vulkan_device.h"
 
 #include <malloc.h>
 
@@ -211,6 +211,13 @@ VulkanInstance::VulkanInstance() {
       .messageType = VK_DEBUG_UTILS_MESSAGE_TYPE_VALIDATION_BIT_EXT,
       .pfnUserCallback = PassOn,
   };
+  const VkValidationFeatureEnableEXT checks[] = {
+      VK_VALIDATION_FEATURE_ENABLE_SYNCHRONIZATION_VALIDATION_EXT};
+  const VkValidationFeaturesEXT validation{
+      .sType = VK_STRUCTURE_TYPE_VALIDATION_FEATURES_EXT,
+      .enabledValidationFeatureCount = std::size(checks),
+      .pEnabledValidationFeatures = checks,
+  };
   if (validation_handler) extensions.push_back(VK_EXT_DEBUG_UTILS_EXTENSION_NAME);
 
   const VkApplicationInfo application{
@@ -219,6 +226,7 @@ VulkanInstance::VulkanInstance() {
   };
   const VkInstanceCreateInfo info{
       .sType = VK_STRUCTURE_TYPE_INSTANCE_CREATE_INFO,
+      .pNext = validation_handler ? &validation : nullptr,
       .pApplicationInfo = &application,
       .enabledLayerCount = validation_handler ? 1u : 0u,
       .ppEnabledLayerNames = &kValidationLayer,

@@ -1,4 +1,4 @@
-#include "memory.h"
+#include "gpu_memory.h"
 
 #include <algorithm>
 #include <cstring>
