@@ -93,11 +93,15 @@ struct Image : runtime::GuestImage {
   bool IsExecutable() const override { return !is_library; }
   bool IsLibrary() const override { return is_library; }
   uint32_t entry_point() const override { return entry; }
-  uint32_t base_address() const override { return GuestKernel::kImageBase; }
+  uint32_t base_address() const override {
+    return is_library ? 0x88000000 : GuestKernel::kImageBase;
+  }
   uint32_t image_size() const override { return GuestKernel::kImageSize; }
   uint32_t recorded_size() const override { return 0; }
   std::span<const runtime::PeSection> pe_sections() const override { return {}; }
-  const runtime::PeSection* FindPeSection(std::string_view) const override { return nullptr; }
+  const runtime::PeSection* FindPeSection(std::string_view name) const override {
+    return is_library && name == text.name ? &text : nullptr;
+  }
   bool FindResource(std::string_view, uint32_t*, uint32_t*) const override { return false; }
   uint32_t FindExport(uint16_t) const override { return 0; }
   uint32_t FindExport(std::string_view) const override { return 0; }
@@ -105,6 +109,7 @@ struct Image : runtime::GuestImage {
 
   const bool is_library;
   const uint32_t entry;
+  const runtime::PeSection text = {".text", 0x88010000, 0x1000, 0};
   uint8_t bytes[0x90] = {};
 };
 
@@ -173,6 +178,28 @@ TEST_F(KernelStateTest, TheExecutableSetsTheTitleUp) {
     EXPECT_EQ(last_reason, 0u);
     EXPECT_FALSE(kernel->FindModule("library"));
   });
+}
+
+TEST_F(KernelStateTest, RecompiledLibrariesBringTheirFunctions) {
+  ASSERT_NO_FATAL_FAILURE(PrepareTitle());
+  std::ofstream("disk/library.dll") << "image";
+  std::ofstream("disk/broken.dll") << "image";
+  guest.load_image = [&](std::string_view, std::unique_ptr<runtime::GuestImage>* out_image) {
+    *out_image = std::make_unique<Image>(true, 0);
+    return X_STATUS_SUCCESS;
+  };
+  kernel->RegisterRecompiledModule("library", "game:\\Library.dll", GUEST_LIBRARY);
+  kernel->RegisterRecompiledModule("other", "game:/library.DLL", "/no/such/library.so");  // taken
+  kernel->RegisterRecompiledModule("broken", "game:\\broken.dll", "/no/such/library.so");
+
+  EXPECT_FALSE(kernel->LoadUserModule("game:\\broken.dll", false));
+  for (int i = 0; i < 2; ++i) {
+    const auto library = kernel->LoadUserModule("game:\\library.dll", false);
+    ASSERT_TRUE(library);
+    EXPECT_EQ(Join(Start(0x88010000, 70)), 77u);
+    kernel->UnloadUserModule(library, false);
+    EXPECT_FALSE(guest.dispatcher.FindHostFunction(0x88010000));
+  }
 }
 
 TEST_F(KernelStateTest, RequestsAreCompletedAtOnceOrInTurn) {

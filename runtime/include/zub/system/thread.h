@@ -138,6 +138,7 @@ class XThread : public XObject {
   void RestoredThreadEntry();
   KAPC* TakeApc(ProcessorMode mode);
   void RundownAPCs();
+  void FreeQueuedApcs();
   RecompiledFunction FindRoutine(uint32_t address) const;
 
   uint32_t stack_size_ = 0;

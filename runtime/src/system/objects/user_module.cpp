@@ -47,6 +47,11 @@ X_STATUS UserModule::LoadFromFile(std::string_view path) {
   // Guests read the header too, for as long as the module is loaded.
   const std::span<const uint8_t> header = loaded_image_->header();
   if (!header.empty()) {
+    const auto* const start = reinterpret_cast<const Header*>(header.data());
+    if (header.size() < sizeof(Header) ||
+        start->field_count > (header.size() - sizeof(Header)) / sizeof(Field)) {
+      return X_STATUS_INVALID_IMAGE_FORMAT;
+    }
     guest_header_ = GuestMemory()->AllocKernelMemory(static_cast<uint32_t>(header.size()));
     if (!guest_header_) return X_STATUS_NO_MEMORY;
     std::memcpy(GuestMemory()->TranslateVirtual(guest_header_), header.data(), header.size());

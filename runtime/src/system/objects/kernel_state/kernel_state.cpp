@@ -224,10 +224,10 @@ void KernelState::BroadcastNotification(uint32_t id, uint32_t data) {
   std::vector<object_ref<XNotifyListener>> listeners;
   {
     const GlobalLock lock = AcquireGlobalMutex();
-    ZUB_DEBUG(Sys, "BroadcastNotification(id={:#x}, data={}) to {} listeners", id, data,
-              notify_listeners_.size());
     listeners = notify_listeners_;
   }
+  ZUB_DEBUG(Sys, "BroadcastNotification(id={:#x}, data={}) to {} listeners", id, data,
+            listeners.size());
   for (const object_ref<XNotifyListener>& listener : listeners)
     listener->PostNotification(id, data);
 }

@@ -130,6 +130,7 @@ uint32_t KernelState::DispatchThreadMain() {
   ZUB_DEBUG(Sys, "Kernel dispatch thread started");
   for (;;) {
     std::function<void()> item;
+    size_t remaining;
     {
       GlobalLock lock = AcquireGlobalMutex();
       dispatch_condition_.wait(
@@ -137,9 +138,9 @@ uint32_t KernelState::DispatchThreadMain() {
       if (!dispatch_thread_running_) return 0;
       item = std::move(dispatch_queue_.front());
       dispatch_queue_.pop_front();
-      ZUB_DEBUG(Sys, "Dispatch thread processing queued item ({} remaining)",
-                dispatch_queue_.size());
+      remaining = dispatch_queue_.size();
     }
+    ZUB_DEBUG(Sys, "Dispatch thread processing queued item ({} remaining)", remaining);
     try {
       item();
     } catch (const std::exception& exception) {

@@ -63,21 +63,21 @@ void KernelState::FreeTLS(PPCContext* context, uint32_t slot) {
   KPROCESS* const process = CurrentProcess("FreeTLS");
   if (!process) return;
   const uint32_t process_address = memory()->GuestAddressOf(process);
-  // Before the lock, since letting a thread object go may need it.
   const std::vector<object_ref<XThread>> threads = object_table_.CollectObjectsOfType<XThread>();
 
-  const kernel::xboxkrnl::GuestSpinLockGuard lock(*context, &kernel_block()->tls_lock);
-  if (process->tls_free_slots[slot / 32] & SlotBit(slot)) {
-    ZUB_WARN(Sys, "FreeTLS: slot {} already free", slot);
-    return;
-  }
-  for (const object_ref<XThread>& thread : threads) {
-    if (thread->is_guest_thread() && thread->Record() &&
-        thread->Record()->process == process_address) {
-      thread->WriteTlsSlot(slot, 0);
+  const auto free_slot = [&] {
+    const kernel::xboxkrnl::GuestSpinLockGuard lock(*context, &kernel_block()->tls_lock);
+    if (process->tls_free_slots[slot / 32] & SlotBit(slot)) return false;
+    for (const object_ref<XThread>& thread : threads) {
+      if (thread->is_guest_thread() && thread->Record() &&
+          thread->Record()->process == process_address) {
+        thread->WriteTlsSlot(slot, 0);
+      }
     }
-  }
-  process->tls_free_slots[slot / 32] |= SlotBit(slot);
+    process->tls_free_slots[slot / 32] |= SlotBit(slot);
+    return true;
+  };
+  if (!free_slot()) ZUB_WARN(Sys, "FreeTLS: slot {} already free", slot);
 }
 
 void KernelState::SetupProcessTlsSlots(uint32_t process_address, uint32_t slot_count,

@@ -163,6 +163,17 @@ void XThread::RundownAPCs() {
   }
 }
 
+// Calls that nobody will deliver any more. Those of the guest stay the guest's.
+void XThread::FreeQueuedApcs() {
+  if (!guest_object() || !thread_state_) return;
+  for (ProcessorMode mode : {kUserMode, kKernelMode}) {
+    while (const KAPC* apc = TakeApc(mode)) {
+      if (apc->kernel_routine != kApcFreeAfterDelivery) continue;
+      GuestMemory()->FreeKernelMemory(GuestMemory()->GuestAddressOf(apc));
+    }
+  }
+}
+
 void XThread::DisableKernelApcs() { Record()->kernel_apc_disable -= 1; }
 void XThread::EnableKernelApcs() { Record()->kernel_apc_disable += 1; }
 

@@ -59,19 +59,8 @@ XThread::XThread(KernelState* kernel_state) : XObject(kKind) { SetOwnerKernelSta
 XThread::~XThread() {
   OwnerKernelState()->RemoveThread(this);
   host_thread_.reset();
-  if (guest_object()) {
-    UnlinkFromProcess();
-    // Calls that were never delivered. Those of the guest belong to the guest.
-    for (ProcessorMode mode : {kUserMode, kKernelMode}) {
-      while (thread_state_ && Record()->apc_lists[mode].next) {
-        const KAPC* apc = TakeApc(mode);
-        if (!apc) break;
-        if (apc->kernel_routine == kApcFreeAfterDelivery) {
-          GuestMemory()->FreeKernelMemory(GuestMemory()->GuestAddressOf(apc));
-        }
-      }
-    }
-  }
+  UnlinkFromProcess();
+  FreeQueuedApcs();
   GuestMemory()->FreeKernelMemory(apc_scratch_address_);
   GuestMemory()->FreeKernelMemory(tls_block_address_);
   GuestMemory()->FreeKernelMemory(kpcr_address_);
