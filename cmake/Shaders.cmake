@@ -1,8 +1,12 @@
 # zub_shaders(<target> <name>.<stage>.hlsl ...): compiles HLSL files for the graphics device, and
 # gives the target a header for each: shaders/<name>_<stage>.h with the array <name>_<stage>.
 #
-# Stages: vs, hs, ds, gs, ps, cs. Registers become bindings as the device expects them. Raw buffers
-# are declared as Buffer<uint> and RWBuffer<uint>: their views fit both.
+# Stages: vs, hs, ds, gs, ps, cs. Registers become bindings as the device expects them. Beside what
+# HLSL asks for:
+#
+# - Raw buffers are declared as Buffer<uint> and RWBuffer<uint>: their views fit both.
+# - An RWBuffer<uint> that is also read is marked [[spv::format_r32ui]]; others can only be written.
+# - Stages declare the inputs that they use and no others, since each must be written before.
 function(zub_shaders target)
   set(vs vert)
   set(hs tesc)

@@ -3,6 +3,7 @@
 #include <array>
 #include <cstring>
 #include <numeric>
+#include <thread>
 
 #include "graphics_test.h"
 #include "shader_assembler.h"
@@ -266,6 +267,37 @@ TEST_F(CommandsTest, IntegerTargetsAreClearedToIntegers) {
         As<uint32_t>(gpu.ReadTexture(texture.Get(), D3D12_RESOURCE_STATE_RENDER_TARGET));
     EXPECT_EQ(texels, std::vector<uint32_t>(2, test.expected)) << test.color;
   }
+}
+
+TEST_F(CommandsTest, SeveralThreadsUseTheDeviceAtOnce) {
+  constexpr int kRounds = 20;
+  TestDevice& gpu = device();
+  std::vector<std::jthread> makers;
+  for (int i = 0; i < 3; ++i) {
+    makers.emplace_back([&] {
+      Descriptors views = gpu.CreateDescriptors(D3D12_DESCRIPTOR_HEAP_TYPE_RTV, 1);
+      for (int round = 0; round < kRounds; ++round) {
+        EXPECT_TRUE(gpu.CreatePipeline(
+            PlainPipeline(root_signature.Get(), Code(full_screen_vs), Code(gradient_ps))));
+        const auto texture = gpu.CreateTexture(
+            TextureDesc(DXGI_FORMAT_R8G8B8A8_UNORM, 8, 8, D3D12_RESOURCE_FLAG_ALLOW_RENDER_TARGET));
+        gpu->CreateRenderTargetView(texture.Get(), nullptr, views.At(0).cpu);
+        gpu.CreateBuffer(D3D12_HEAP_TYPE_UPLOAD, 4096);
+      }
+    });
+  }
+  for (int round = 0; round < kRounds; ++round) {
+    gpu.Run([&](ID3D12GraphicsCommandList& list) {
+      Prepare(list, kWholeTarget);
+      const float blue = 1;
+      list.SetGraphicsRoot32BitConstants(0, 1, &blue, 0);
+      list.DrawInstanced(3, 1, 0, 0);
+    });
+  }
+  makers.clear();
+  const auto texels =
+      As<uint32_t>(gpu.ReadTexture(target.Get(), D3D12_RESOURCE_STATE_RENDER_TARGET));
+  EXPECT_EQ(texels[0], 0xFFFF2020u);
 }
 
 TEST_F(CommandsTest, QueriesCountSamples) {
