@@ -8,7 +8,6 @@
 #include <vector>
 
 #include "platform/exceptions.h"
-#include "platform/guest_code.h"
 #include "zub/core/clock.h"
 #include "zub/core/threading.h"
 #include "zub/core/timer_queue.h"
@@ -48,16 +47,12 @@ TEST(Threading, ThreadsRunFunctionsAndCallbacks) {
   EXPECT_FALSE(thread->Suspend(&count));
   EXPECT_EQ(count, 0u);
 
-  // One that is ended before it starts can clean up. What was queued to it is destroyed.
+  // What a thread that has been ended leaves is destroyed and does not run.
   const auto owned = std::make_shared<int>();
-  const auto ended = Thread::Create({.create_suspended = true}, [owned, &steps] {
-    EXPECT_TRUE(platform::IsEnding());
-    ++steps;
-  });
+  const auto ended = Thread::Create({.create_suspended = true}, [owned] { ADD_FAILURE(); });
   ended->QueueCallback([owned] { ADD_FAILURE(); });
   EXPECT_TRUE(ended->Terminate(1));
   EXPECT_EQ(Wait(ended.get(), false), WaitOutcome::kSignaled);
-  EXPECT_EQ(steps, 3);
   EXPECT_EQ(owned.use_count(), 1);
 }
 

@@ -291,7 +291,8 @@ std::unique_ptr<Timer> Timer::CreateSynchronizationTimer() {
 std::unique_ptr<Thread> Thread::Create(const StartOptions& options,
                                        std::function<void()> function) {
   const auto run = [](LPVOID parameter) -> DWORD {
-    (*TakeFunction(parameter))();
+    const auto function = TakeFunction(parameter);
+    if (!platform::IsEnding()) (*function)();
     return 0;
   };
   auto parameter = std::make_unique<Function>(std::move(function));

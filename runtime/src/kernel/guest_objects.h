@@ -10,14 +10,19 @@
 
 namespace zub::kernel {
 
-// Null when the handle names nothing, or an object of another kind.
+// Null when the handle names nothing, an object of another kind, or a thread that is still being
+// made: a handle that the guest has closed may become a new thread's.
 template <class T = system::XObject>
 system::object_ref<T> ObjectOfHandle(uint32_t handle) {
   system::util::ObjectTable* table = system::KernelState::Shared()->object_table();
   if constexpr (std::is_same_v<T, system::XObject>) {
     return table->ObjectRefForHandle(handle);
   } else {
-    return table->ObjectRefForHandle<T>(handle);
+    system::object_ref<T> object = table->ObjectRefForHandle<T>(handle);
+    if constexpr (std::is_same_v<T, system::XThread>) {
+      if (object && !object->has_host_thread()) return nullptr;
+    }
+    return object;
   }
 }
 
