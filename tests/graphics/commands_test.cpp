@@ -94,6 +94,57 @@ TEST_F(CommandsTest, DrawsAndClearsKeepTheirOrderAndTheirRectangles) {
   EXPECT_EQ(texels, expected);
 }
 
+TEST_F(CommandsTest, ClearsReachAllOfATextureInTheirOrder) {
+  TestDevice& gpu = device();
+  // One texture by two views, and a depth buffer that covers a quarter of it.
+  const auto texture = gpu.CreateTexture(
+      TextureDesc(DXGI_FORMAT_R8G8B8A8_TYPELESS, 4, 4, D3D12_RESOURCE_FLAG_ALLOW_RENDER_TARGET));
+  const auto depth = gpu.CreateTexture(
+      TextureDesc(DXGI_FORMAT_D32_FLOAT, 2, 2, D3D12_RESOURCE_FLAG_ALLOW_DEPTH_STENCIL));
+  Descriptors depth_views = gpu.CreateDescriptors(D3D12_DESCRIPTOR_HEAP_TYPE_DSV, 1);
+  const D3D12_CPU_DESCRIPTOR_HANDLE colors = targets.At(1).cpu;
+  const D3D12_CPU_DESCRIPTOR_HANDLE integers = targets.At(2).cpu;
+  const D3D12_CPU_DESCRIPTOR_HANDLE depths = depth_views.At(0).cpu;
+  D3D12_RENDER_TARGET_VIEW_DESC desc{.Format = DXGI_FORMAT_R8G8B8A8_UNORM,
+                                     .ViewDimension = D3D12_RTV_DIMENSION_TEXTURE2D};
+  gpu->CreateRenderTargetView(texture.Get(), &desc, colors);
+  desc.Format = DXGI_FORMAT_R8G8B8A8_UINT;
+  gpu->CreateRenderTargetView(texture.Get(), &desc, integers);
+  gpu->CreateDepthStencilView(depth.Get(), nullptr, depths);
+  auto pipeline_desc = PlainPipeline(root_signature.Get(), Code(full_screen_vs), Code(gradient_ps));
+  pipeline_desc.DSVFormat = DXGI_FORMAT_D32_FLOAT;
+  const auto with_depth = gpu.CreatePipeline(pipeline_desc);
+
+  gpu.Run([&](ID3D12GraphicsCommandList& list) {
+    const float ones[] = {1, 1, 1, 1};
+    Prepare(list, {0, 0, 1, 1});
+    list.SetPipelineState(with_depth.Get());
+    list.OMSetRenderTargets(1, &colors, FALSE, &depths);
+    list.DrawInstanced(3, 1, 0, 0);
+    list.ClearRenderTargetView(integers, ones, 0, nullptr);
+    const D3D12_RECT second_pixel{1, 0, 2, 1};
+    list.RSSetScissorRects(1, &second_pixel);
+    list.DrawInstanced(3, 1, 0, 0);
+  });
+  std::vector<uint32_t> expected(16, 0x01010101);
+  expected[1] = 0xFF002060;
+  EXPECT_EQ(As<uint32_t>(gpu.ReadTexture(texture.Get(), D3D12_RESOURCE_STATE_RENDER_TARGET)),
+            expected);
+
+  gpu.Run([&](ID3D12GraphicsCommandList& list) {
+    const float black[4] = {};
+    list.ClearRenderTargetView(colors, black, 0, nullptr);
+    Prepare(list, {0, 0, 1, 1});
+    list.SetPipelineState(with_depth.Get());
+    list.OMSetRenderTargets(1, &colors, FALSE, &depths);
+    list.DrawInstanced(3, 1, 0, 0);
+  });
+  expected.assign(16, 0);
+  expected[0] = 0xFF002020;
+  EXPECT_EQ(As<uint32_t>(gpu.ReadTexture(texture.Get(), D3D12_RESOURCE_STATE_RENDER_TARGET)),
+            expected);
+}
+
 // Guest vertices that are to vanish with their primitives have no number for w.
 TEST_F(CommandsTest, PrimitivesWithAVertexNowhereAreDropped) {
   TestDevice& gpu = device();

@@ -339,6 +339,12 @@ void Replay::Do(const command::SetTargets& set, const Descriptor* views) {
   targets_changed_ = true;
 }
 
+bool Replay::Attachments::Cover(const TargetView& target) const {
+  return extent.width == target.width && extent.height == target.height &&
+         (target.view == depth_stencil ||
+          std::find(colors.begin(), colors.end(), target.view) != colors.end());
+}
+
 // A draw renders to those of the bound targets that its pipeline knows.
 bool Replay::ChooseTargets() {
   wanted_ = {};
@@ -432,11 +438,11 @@ void Replay::ClearTargetView(const Descriptor& view, VkImageAspectFlags aspects,
   aspects &= target.aspects;
   if (!target.view || !aspects) return;
 
-  const bool is_attached = is_rendering_ && !barrier_wanted_ &&
-                           (target.view == rendering_to_.depth_stencil ||
-                            std::find(rendering_to_.colors.begin(), rendering_to_.colors.end(),
-                                      target.view) != rendering_to_.colors.end());
-  if (is_attached) return ClearAttachment(target, aspects, value, rectangles, count);
+  if (is_rendering_ && !barrier_wanted_ && rendering_to_.Cover(target)) {
+    return ClearAttachment(target, aspects, value, rectangles, count);
+  }
+  // What is drawn next has to come after it, also when it goes to another view of the texture.
+  EndRendering();
   if (count == 0) {
     // Left to the rendering that begins with it, as most do.
     const auto known = std::find_if(clears_.begin(), clears_.end(), [&](const Clear& each) {
@@ -489,14 +495,10 @@ const Replay::Clear* Replay::FindClear(VkImageView view) const {
   return found == clears_.end() ? nullptr : &*found;
 }
 
-void Replay::RunClears(const Attachments* except) {
-  for (const Clear& clear : clears_) {
+void Replay::RunClears(const Attachments* beginning) {
+  std::erase_if(clears_, [&](const Clear& clear) {
     const TargetView& target = clear.target;
-    if (except && (target.view == except->depth_stencil ||
-                   std::find(except->colors.begin(), except->colors.end(), target.view) !=
-                       except->colors.end())) {
-      continue;
-    }
+    if (beginning && beginning->Cover(target)) return false;
     const VkRenderingAttachmentInfo attachment{
         .sType = VK_STRUCTURE_TYPE_RENDERING_ATTACHMENT_INFO,
         .imageView = target.view,
@@ -517,8 +519,8 @@ void Replay::RunClears(const Attachments* except) {
     WaitForRendering();
     vkCmdBeginRendering(commands_, &info);
     vkCmdEndRendering(commands_);
-  }
-  if (!except) clears_.clear();
+    return true;
+  });
 }
 
 // Draws and dispatches

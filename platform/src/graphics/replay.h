@@ -50,6 +50,9 @@ class Replay {
     std::array<VkImageView, kTargets> colors{};
     VkImageView depth_stencil = VK_NULL_HANDLE;
     VkExtent2D extent{};
+
+    // Whether rendering to these reaches all of the target.
+    bool Cover(const TargetView& target) const;
     friend bool operator==(const Attachments& a, const Attachments& b) {
       return a.colors == b.colors && a.depth_stencil == b.depth_stencil &&
              a.extent.width == b.extent.width && a.extent.height == b.extent.height;
@@ -102,8 +105,8 @@ class Replay {
                        const VkClearValue& value, const D3D12_RECT* rectangles, uint32_t count);
   void ClearAttachment(const TargetView& target, VkImageAspectFlags aspects,
                        const VkClearValue& value, const D3D12_RECT* rectangles, uint32_t count);
-  // Of all targets but those that rendering is about to begin with, which clears them itself.
-  void RunClears(const Attachments* except);
+  // Rendering that is about to begin clears its targets itself.
+  void RunClears(const Attachments* beginning);
   const Clear* FindClear(VkImageView view) const;
   // To be called before every command that is no draw.
   void LeaveRendering();
