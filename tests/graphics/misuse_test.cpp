@@ -194,6 +194,9 @@ TEST_F(GraphicsTest, DrawsWithoutWhatTheyNeedDrawNothing) {
     list.DrawInstanced(3, 1, 0, 0);
     list.RSSetViewports(1, &viewport);
     list.RSSetScissorRects(1, &scissor);
+    list.DrawInstanced(3, 1, 0, 0);
+    list.IASetPrimitiveTopology(D3D_PRIMITIVE_TOPOLOGY_LINELIST);
+    list.DrawInstanced(3, 1, 0, 0);
     list.IASetPrimitiveTopology(D3D_PRIMITIVE_TOPOLOGY_TRIANGLELIST);
     list.DrawInstanced(3, 1, 0, 0);  // to no target
     list.IASetIndexBuffer(&nowhere);

@@ -440,12 +440,7 @@ HRESULT Pipeline::CreateLayouts() {
 }
 
 void Pipeline::NoteFixedFunctions(const D3D12_GRAPHICS_PIPELINE_STATE_DESC& desc) {
-  constexpr VkPrimitiveTopology kTopologies[] = {
-      VK_PRIMITIVE_TOPOLOGY_POINT_LIST, VK_PRIMITIVE_TOPOLOGY_POINT_LIST,
-      VK_PRIMITIVE_TOPOLOGY_LINE_LIST,  VK_PRIMITIVE_TOPOLOGY_TRIANGLE_LIST,
-      VK_PRIMITIVE_TOPOLOGY_PATCH_LIST,
-  };
-  topology_ = kTopologies[desc.PrimitiveTopologyType];
+  topology_type_ = desc.PrimitiveTopologyType;
   cuts_strips_ = desc.IBStripCutValue != D3D12_INDEX_BUFFER_STRIP_CUT_VALUE_DISABLED;
   samples_ = static_cast<VkSampleCountFlagBits>(desc.SampleDesc.Count);
   sample_mask_ = desc.SampleMask;
@@ -528,9 +523,15 @@ VkPipeline Pipeline::CreateVariant(const TargetFormats& targets) const {
       .vertexAttributeDescriptionCount = static_cast<uint32_t>(vertex_elements_.size()),
       .pVertexAttributeDescriptions = vertex_elements_.data(),
   };
+  // The topology itself belongs to each draw.
+  constexpr VkPrimitiveTopology kTopologies[] = {
+      VK_PRIMITIVE_TOPOLOGY_POINT_LIST, VK_PRIMITIVE_TOPOLOGY_POINT_LIST,
+      VK_PRIMITIVE_TOPOLOGY_LINE_LIST,  VK_PRIMITIVE_TOPOLOGY_TRIANGLE_LIST,
+      VK_PRIMITIVE_TOPOLOGY_PATCH_LIST,
+  };
   const VkPipelineInputAssemblyStateCreateInfo assembly{
       .sType = VK_STRUCTURE_TYPE_PIPELINE_INPUT_ASSEMBLY_STATE_CREATE_INFO,
-      .topology = topology_,
+      .topology = kTopologies[topology_type_],
   };
   const VkPipelineTessellationStateCreateInfo tessellation{
       .sType = VK_STRUCTURE_TYPE_PIPELINE_TESSELLATION_STATE_CREATE_INFO,

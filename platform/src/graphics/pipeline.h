@@ -67,6 +67,7 @@ class Pipeline final : public NamedObject<ID3D12PipelineState> {
 
   const TargetFormats& targets() const { return targets_; }
   VkSampleCountFlagBits samples() const { return samples_; }
+  D3D12_PRIMITIVE_TOPOLOGY_TYPE topology_type() const { return topology_type_; }
   // Whether lists are cut by an index of all ones when the topology is a strip.
   bool cuts_strips() const { return cuts_strips_; }
   std::span<const VkVertexInputBindingDescription> vertex_buffers() const {
@@ -104,7 +105,7 @@ class Pipeline final : public NamedObject<ID3D12PipelineState> {
   VkSampleCountFlagBits samples_ = VK_SAMPLE_COUNT_1_BIT;
   VkSampleMask sample_mask_ = 0;
   bool cuts_strips_ = false;
-  VkPrimitiveTopology topology_{};
+  D3D12_PRIMITIVE_TOPOLOGY_TYPE topology_type_{};
   std::vector<VkVertexInputBindingDescription> vertex_buffers_;
   std::vector<VkVertexInputAttributeDescription> vertex_elements_;
   VkPipelineRasterizationStateCreateInfo rasterization_{};

@@ -18,22 +18,29 @@ constexpr VkImageAspectFlags kColor = VK_IMAGE_ASPECT_COLOR_BIT;
 constexpr VkImageAspectFlags kDepth = VK_IMAGE_ASPECT_DEPTH_BIT;
 constexpr VkImageAspectFlags kStencil = VK_IMAGE_ASPECT_STENCIL_BIT;
 
-constexpr VkPrimitiveTopology TopologyOf(D3D12_PRIMITIVE_TOPOLOGY topology) {
+struct Topology {
+  VkPrimitiveTopology vulkan;
+  D3D12_PRIMITIVE_TOPOLOGY_TYPE type;
+};
+
+constexpr Topology TopologyOf(D3D12_PRIMITIVE_TOPOLOGY topology) {
   switch (topology) {
+    case D3D_PRIMITIVE_TOPOLOGY_UNDEFINED:
+      return {VK_PRIMITIVE_TOPOLOGY_POINT_LIST, D3D12_PRIMITIVE_TOPOLOGY_TYPE_UNDEFINED};
     case D3D_PRIMITIVE_TOPOLOGY_POINTLIST:
-      return VK_PRIMITIVE_TOPOLOGY_POINT_LIST;
+      return {VK_PRIMITIVE_TOPOLOGY_POINT_LIST, D3D12_PRIMITIVE_TOPOLOGY_TYPE_POINT};
     case D3D_PRIMITIVE_TOPOLOGY_LINELIST:
-      return VK_PRIMITIVE_TOPOLOGY_LINE_LIST;
+      return {VK_PRIMITIVE_TOPOLOGY_LINE_LIST, D3D12_PRIMITIVE_TOPOLOGY_TYPE_LINE};
     case D3D_PRIMITIVE_TOPOLOGY_LINESTRIP:
-      return VK_PRIMITIVE_TOPOLOGY_LINE_STRIP;
-    case D3D_PRIMITIVE_TOPOLOGY_TRIANGLELIST:
-      return VK_PRIMITIVE_TOPOLOGY_TRIANGLE_LIST;
-    case D3D_PRIMITIVE_TOPOLOGY_TRIANGLESTRIP:
-      return VK_PRIMITIVE_TOPOLOGY_TRIANGLE_STRIP;
+      return {VK_PRIMITIVE_TOPOLOGY_LINE_STRIP, D3D12_PRIMITIVE_TOPOLOGY_TYPE_LINE};
     case D3D_PRIMITIVE_TOPOLOGY_LINELIST_ADJ:
-      return VK_PRIMITIVE_TOPOLOGY_LINE_LIST_WITH_ADJACENCY;
+      return {VK_PRIMITIVE_TOPOLOGY_LINE_LIST_WITH_ADJACENCY, D3D12_PRIMITIVE_TOPOLOGY_TYPE_LINE};
+    case D3D_PRIMITIVE_TOPOLOGY_TRIANGLELIST:
+      return {VK_PRIMITIVE_TOPOLOGY_TRIANGLE_LIST, D3D12_PRIMITIVE_TOPOLOGY_TYPE_TRIANGLE};
+    case D3D_PRIMITIVE_TOPOLOGY_TRIANGLESTRIP:
+      return {VK_PRIMITIVE_TOPOLOGY_TRIANGLE_STRIP, D3D12_PRIMITIVE_TOPOLOGY_TYPE_TRIANGLE};
     default:
-      return VK_PRIMITIVE_TOPOLOGY_PATCH_LIST;
+      return {VK_PRIMITIVE_TOPOLOGY_PATCH_LIST, D3D12_PRIMITIVE_TOPOLOGY_TYPE_PATCH};
   }
 }
 
@@ -528,6 +535,7 @@ void Replay::RunClears(const Attachments* beginning) {
 bool Replay::PrepareDraw() {
   if (!pipeline_ || pipeline_->is_compute() || !graphics_.signature) return false;
   if (viewport_.Width <= 0 || viewport_.Height <= 0) return false;
+  if (TopologyOf(topology_).type != pipeline_->topology_type()) return false;
   if (targets_changed_) {
     if (!ChooseTargets()) {
       Explain("a draw is dropped: its pipeline and its targets differ in their samples");
@@ -587,7 +595,7 @@ void Replay::SetDrawState() {
     vkCmdSetStencilReference(commands_, VK_STENCIL_FACE_FRONT_AND_BACK, stencil_reference_);
     set_stencil_reference_ = stencil_reference_;
   }
-  const VkPrimitiveTopology topology = TopologyOf(topology_);
+  const VkPrimitiveTopology topology = TopologyOf(topology_).vulkan;
   if (set_topology_ != topology) {
     vkCmdSetPrimitiveTopology(commands_, topology);
     set_topology_ = topology;
