@@ -30,9 +30,13 @@ void WriteImageData(uint8_t* image) {
   };
   write_text(kStartedText, "sample: %s has started\n");
   write_text(kWorkersText, "sample: %u threads counted to %u\n");
+  write_text(kObjectsText, "sample: %u kinds of objects were waited for\n");
   write_text(kGreetingText, "sample: %s\n");
   write_text(kProgressText, "sample: this is run %u\n");
+  write_text(kFramesText, "sample: %u frames were played\n");
   write_text(kFinishedText, "sample: finished\n");
+  write_text(kKernelName, "xboxkrnl.exe");
+  write_text(kDelayName, "KeDelayExecutionThread");
 
   const auto write_file = [&](uint32_t address, std::string_view path) {
     constexpr uint32_t kIgnoreCase = 0x40;

@@ -4,6 +4,13 @@
 #include "qx4_mp_init.h"
 #include "zub/guest/recompiled.h"
 
+namespace zub::guest {
+
+// Addresses are put together from two halves, which leaves them sign-extended in the register.
+constexpr int64_t Immediate(uint32_t address) { return static_cast<int32_t>(address); }
+
+}  // namespace zub::guest
+
 extern "C" {
 #define FUNCTION(address, name) zub::guest::GuestFunction name;
 #include "functions.inc"

@@ -24,7 +24,7 @@ ZUB_GUEST_FUNCTION(zub_Apply) {
     ctx.r3.s64 = 0;
     return;
   }
-  ctx.r12.s64 = static_cast<int32_t>(sample::kOperationTable);
+  ctx.r12.s64 = Immediate(sample::kOperationTable);
   ctx.r0.u64 = RotateWord(ctx.r11.u32, 2) & BitMask(32, 61);
   ctx.r0.u64 = Load<uint32_t>(base, ctx.r12.u32 + ctx.r0.u32);
   ctx.ctr.u64 = ctx.r0.u64;

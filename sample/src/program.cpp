@@ -1,14 +1,11 @@
-// The sample's program: it prints, lets threads count together, reads a file of the game folder,
-// keeps a save file, and plays for as many frames as the game folder says.
+// The sample's program: it prints, lets threads count together and wait for each other, reads a
+// file of the game folder, keeps a save file, and plays for as many frames as the game folder says.
 
 #include "functions.h"
 #include "sample/data.h"
 
 namespace zub::guest {
 namespace {
-
-// Addresses are put together from two halves, which leaves them sign-extended in the register.
-constexpr int64_t Immediate(uint32_t address) { return static_cast<int32_t>(address); }
 
 constexpr uint32_t kWorkers = 4;
 
@@ -35,35 +32,46 @@ ZUB_GUEST_FUNCTION(zub_Main) {
   ctx.lr = 0x820C1038;
   __imp__DbgPrint(ctx, base);
 
+  ctx.lr = 0x820C103C;
+  zub_WaitForObjects(ctx, base);
+  ctx.r4.u64 = ctx.r3.u64;
+  ctx.r3.s64 = Immediate(sample::kObjectsText);
+  ctx.lr = 0x820C104C;
+  __imp__DbgPrint(ctx, base);
+
   // The buffer is longer than the file, and zero behind it.
   ctx.r31.s64 = Immediate(sample::kFileBuffer);
   ctx.r5.s64 = sample::kFileBufferSize - 1;
   ctx.r4.u64 = ctx.r31.u64;
   ctx.r3.s64 = Immediate(sample::kGreetingFile);
-  ctx.lr = 0x820C1050;
+  ctx.lr = 0x820C1068;
   zub_ReadFile(ctx, base);
   ctx.cr[0] = Compare(ctx, ctx.r3.s32, 0);
   if (!ctx.cr[0].eq) {
     ctx.r4.u64 = ctx.r31.u64;
     ctx.r3.s64 = Immediate(sample::kGreetingText);
-    ctx.lr = 0x820C1068;
+    ctx.lr = 0x820C1080;
     __imp__DbgPrint(ctx, base);
   }
 
-  ctx.lr = 0x820C106C;
+  ctx.lr = 0x820C1084;
   zub_CountRun(ctx, base);
   ctx.cr[0] = Compare(ctx, ctx.r3.s32, 0);
   if (!ctx.cr[0].eq) {
     ctx.r4.u64 = ctx.r3.u64;
     ctx.r3.s64 = Immediate(sample::kProgressText);
-    ctx.lr = 0x820C1084;
+    ctx.lr = 0x820C109C;
     __imp__DbgPrint(ctx, base);
   }
 
-  ctx.lr = 0x820C1088;
+  ctx.lr = 0x820C10A0;
   zub_Play(ctx, base);
+  ctx.r4.u64 = ctx.r3.u64;
+  ctx.r3.s64 = Immediate(sample::kFramesText);
+  ctx.lr = 0x820C10B0;
+  __imp__DbgPrint(ctx, base);
   ctx.r3.s64 = Immediate(sample::kFinishedText);
-  ctx.lr = 0x820C1094;
+  ctx.lr = 0x820C10BC;
   __imp__DbgPrint(ctx, base);
   ctx.r3.s64 = 0;
   ctx.r1.u64 += 0x70;
@@ -269,11 +277,12 @@ ZUB_GUEST_FUNCTION(zub_WriteFile) {
   return zub_RestoreRegisters30(ctx, base);
 }
 
-// void Play(): lets the frames pass.
+// unsigned Play(): lets the frames pass, and counts them. It asks for the function that waits by
+// its name, as games do that want to run without it too.
 ZUB_GUEST_FUNCTION(zub_Play) {
   ctx.r12.u64 = ctx.lr;
   ctx.lr = 0x820C1608;
-  zub_SaveRegisters31(ctx, base);
+  zub_SaveRegisters29(ctx, base);
   Store<uint32_t>(base, ctx.r1.u32 - 0x80, ctx.r1.u32);
   ctx.r1.u32 -= 0x80;
   ctx.r31.s64 = 0;
@@ -284,18 +293,34 @@ ZUB_GUEST_FUNCTION(zub_Play) {
   ctx.lr = 0x820C1628;
   zub_ReadFile(ctx, base);
   ctx.r31.u64 = Load<uint32_t>(base, ctx.r1.u32 + 0x60);
-  for (;;) {
-    ctx.cr[0] = Compare(ctx, ctx.r31.s32, 0);
-    if (ctx.cr[0].eq) break;
-    ctx.r5.s64 = Immediate(sample::kFrameTime);
-    ctx.r4.s64 = 0;
-    ctx.r3.s64 = 1;
-    ctx.lr = 0x820C1648;
-    __imp__KeDelayExecutionThread(ctx, base);
-    ctx.r31.s64 -= 1;
+  ctx.r3.s64 = Immediate(sample::kKernelName);
+  ctx.r4.s64 = ctx.r1.s64 + 0x60;
+  ctx.lr = 0x820C163C;
+  __imp__XexGetModuleHandle(ctx, base);
+  ctx.r3.u64 = Load<uint32_t>(base, ctx.r1.u32 + 0x60);
+  ctx.r4.s64 = Immediate(sample::kDelayName);
+  ctx.r5.s64 = ctx.r1.s64 + 0x60;
+  ctx.lr = 0x820C1650;
+  __imp__XexGetProcedureAddress(ctx, base);
+  ctx.r30.u64 = Load<uint32_t>(base, ctx.r1.u32 + 0x60);
+  ctx.r29.s64 = 0;
+  ctx.cr[0] = Compare(ctx, ctx.r30.s32, 0);
+  if (!ctx.cr[0].eq) {
+    for (;;) {
+      ctx.cr[6] = Compare(ctx, ctx.r29.u32, ctx.r31.u32);
+      if (!ctx.cr[6].lt) break;
+      ctx.r5.s64 = Immediate(sample::kFrameTime);
+      ctx.r4.s64 = 0;
+      ctx.r3.s64 = 1;
+      ctx.ctr.u64 = ctx.r30.u64;
+      ctx.lr = 0x820C1680;
+      IndirectTarget(kImage, ctx, base)(ctx, base);
+      ctx.r29.s64 += 1;
+    }
   }
+  ctx.r3.u64 = ctx.r29.u64;
   ctx.r1.u64 += 0x80;
-  return zub_RestoreRegisters31(ctx, base);
+  return zub_RestoreRegisters29(ctx, base);
 }
 
 }  // namespace zub::guest

@@ -12,7 +12,7 @@ namespace zub::guest {
 ZUB_GUEST_FUNCTION(zub_CircleArea) {
   EnsureScalarFpMode(ctx);
   ctx.f[0].f64 = LoadSingle(base, ctx.r3.u32 + 8);
-  ctx.r11.s64 = static_cast<int32_t>(sample::kPi);
+  ctx.r11.s64 = Immediate(sample::kPi);
   ctx.f[13].f64 = LoadDouble(base, ctx.r11.u32);
   ctx.f[0].f64 = ctx.f[0].f64 * ctx.f[0].f64;
   ctx.f[1].f64 = ctx.f[0].f64 * ctx.f[13].f64;

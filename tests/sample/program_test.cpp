@@ -1,9 +1,9 @@
 // The sample game on the whole runtime, without a window.
 
-#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 #include <filesystem>
+#include <fstream>
 
 #include "guest_program.h"
 #include "zub/core/log_capture.h"
@@ -20,7 +20,7 @@ class SampleTest : public testing::Test {
  protected:
   SampleTest() {
     std::filesystem::copy(SAMPLE_GAME, "game", std::filesystem::copy_options::recursive);
-    std::filesystem::remove("game/data/frames.dat");  // nobody wants to wait for them
+    std::ofstream("game/data/frames.dat") << std::string_view("\0\0\0\2", 4);
     Start();
   }
 
@@ -58,11 +58,18 @@ TEST_F(SampleTest, RunsFromItsExecutable) {
       printed.push_back(entry.text.substr(at + 8));
     }
   }
-  EXPECT_THAT(printed, testing::ElementsAre(
-                           "game:\\5-qx4mp_demo.xex has started", "4 threads counted to 4000",
-                           "Hello from the game folder.", "this is run 1", "finished",
-                           "game:\\5-qx4mp_demo.xex has started", "4 threads counted to 4000",
-                           "Hello from the game folder.", "this is run 2", "finished"));
+  const auto run = [](const char* progress) {
+    return std::vector<std::string>{"game:\\5-qx4mp_demo.xex has started",
+                                    "4 threads counted to 4000",
+                                    "5 kinds of objects were waited for",
+                                    "Hello from the game folder.",
+                                    progress,
+                                    "2 frames were played",
+                                    "finished"};
+  };
+  std::vector<std::string> expected = run("this is run 1");
+  std::ranges::copy(run("this is run 2"), std::back_inserter(expected));
+  EXPECT_EQ(printed, expected);
 }
 
 int library_calls;
