@@ -175,6 +175,11 @@ TEST_F(GuestCodeTest, JumpsLeaveNestedFramesAndRestoreTheRegisters) {
   EXPECT_DEATH(thread_.Call(kThrow, {0x1234, 0}), "");
 }
 
+TEST_F(GuestCodeTest, CallsToNowhereNameTheirTarget) {
+  EXPECT_DEATH(thread_.Call(kTry, {0x820C0004, 0}),
+               "guest address 0x820C0004 \\(lr=0x820C050C, ctr=0x820C0004");
+}
+
 TEST_F(GuestCodeTest, DeviceRegistersAreReachedByCallAndByFault) {
   static uint32_t device_register;
   static int writes;

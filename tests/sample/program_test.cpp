@@ -93,7 +93,7 @@ TEST_F(SampleTest, ResolvesIndirectCallsThatMissTheTable) {
 
   // Empty memory, the program's code without a function, a device, memory that nobody has.
   for (const uint32_t target : {lone_return + 4, 0x820C0004u, 0x7FC80000u, 0x20000000u}) {
-    EXPECT_DEATH(thread.Call(kTry, {target, 0}), fmt::format("guest address 0x{:08X}", target));
+    EXPECT_EQ(runtime::ResolveIndirectFunction(target), runtime::InvalidFunctionTrap);
   }
 }
 
