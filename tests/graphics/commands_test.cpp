@@ -1,6 +1,7 @@
 // What command lists do, one kind of command at a time.
 #include <algorithm>
 #include <array>
+#include <bit>
 #include <cstring>
 #include <numeric>
 #include <thread>
@@ -559,6 +560,102 @@ TEST_F(ViewsTest, DepthAndStencilAreReadApart) {
     const auto values = Probe();
     EXPECT_NEAR(values[0][0], 0.5f, 1e-6f);
     EXPECT_EQ(values[1][1], 7);
+  }
+}
+
+// What the runtime does to bring one render target into another: each sample gets a depth and a
+// stencil of its own from the shader, and a mask picks those that count.
+TEST_F(GraphicsTest, PixelShadersWriteDepthAndStencilForEachSample) {
+  TestDevice& gpu = device();
+  const auto target = gpu.CreateTexture(
+      TextureDesc(DXGI_FORMAT_R24G8_TYPELESS, 1, 1, D3D12_RESOURCE_FLAG_ALLOW_DEPTH_STENCIL, 4));
+  Descriptors targets = gpu.CreateDescriptors(D3D12_DESCRIPTOR_HEAP_TYPE_DSV, 1);
+  const D3D12_CPU_DESCRIPTOR_HANDLE view = targets.At(0).cpu;
+  const D3D12_DEPTH_STENCIL_VIEW_DESC view_desc{.Format = DXGI_FORMAT_D24_UNORM_S8_UINT,
+                                                .ViewDimension = D3D12_DSV_DIMENSION_TEXTURE2DMS};
+  gpu->CreateDepthStencilView(target.Get(), &view_desc, view);
+  const std::vector<uint8_t> pixel = shader_assembler::Assemble(
+      "ps",
+      "dcl_input_ps_sgv v1.x constant uint sample_index\ndcl_output oDepth\n"
+      "dcl_output oStencilRef\ndcl_temps 1\nutof r0.x, v1.x\nmad oDepth, r0.x, l(0.25), l(0.125)\n"
+      "iadd oStencilRef, v1.x, l(160)\nret\n");
+  const auto root = gpu.CreateRootSignature({});
+  auto desc = PlainPipeline(root.Get(), Code(full_screen_vs), Code(pixel));
+  constexpr D3D12_DEPTH_STENCILOP_DESC kReplace{D3D12_STENCIL_OP_KEEP, D3D12_STENCIL_OP_KEEP,
+                                                D3D12_STENCIL_OP_REPLACE,
+                                                D3D12_COMPARISON_FUNC_ALWAYS};
+  desc.NumRenderTargets = 0;
+  desc.DSVFormat = DXGI_FORMAT_D24_UNORM_S8_UINT;
+  desc.SampleDesc.Count = 4;
+  desc.SampleMask = 0x9;
+  desc.DepthStencilState = {
+      .DepthEnable = TRUE,
+      .DepthWriteMask = D3D12_DEPTH_WRITE_MASK_ALL,
+      .DepthFunc = D3D12_COMPARISON_FUNC_ALWAYS,
+      .StencilEnable = TRUE,
+      .StencilReadMask = 0xFF,
+      .StencilWriteMask = 0xFF,
+      .FrontFace = kReplace,
+      .BackFace = kReplace,
+  };
+  const auto pipeline = gpu.CreatePipeline(desc);
+  ASSERT_TRUE(pipeline);
+
+  // Reads all samples back: a word of depth and one of stencil for each.
+  const std::vector<uint8_t> reader = shader_assembler::Assemble(
+      "cs",
+      "dcl_resource t0 2dms float\ndcl_resource t1 2dms uint\ndcl_uav_raw u0\n"
+      "dcl_input vThreadID.x\ndcl_temps 3\ndcl_thread_group 1 1 1\nmov r0, l(0, 0, 0, 0)\n"
+      "ld_ms r1.x, r0, t0, vThreadID.x\nld_ms r1.y, r0, t1, vThreadID.x\n"
+      "ishl r2.x, vThreadID.x, l(3)\nstore_raw u0.xy, r2.x, r1.xy\nret\n");
+  const D3D12_DESCRIPTOR_RANGE ranges[] = {{D3D12_DESCRIPTOR_RANGE_TYPE_SRV, 2, 0, 0, 0}};
+  const D3D12_ROOT_PARAMETER parameters[] = {
+      {.ParameterType = D3D12_ROOT_PARAMETER_TYPE_DESCRIPTOR_TABLE, .DescriptorTable = {1, ranges}},
+      {.ParameterType = D3D12_ROOT_PARAMETER_TYPE_UAV},
+  };
+  const auto reader_root = gpu.CreateRootSignature(parameters);
+  const auto reader_pipeline = gpu.CreatePipeline(reader_root.Get(), Code(reader));
+  ASSERT_TRUE(reader_pipeline);
+  Descriptors views = gpu.CreateDescriptors(D3D12_DESCRIPTOR_HEAP_TYPE_CBV_SRV_UAV, 2);
+  D3D12_SHADER_RESOURCE_VIEW_DESC resource{
+      .Format = DXGI_FORMAT_R24_UNORM_X8_TYPELESS,
+      .ViewDimension = D3D12_SRV_DIMENSION_TEXTURE2DMS,
+      .Shader4ComponentMapping = D3D12_DEFAULT_SHADER_4_COMPONENT_MAPPING,
+  };
+  gpu->CreateShaderResourceView(target.Get(), &resource, views.At(0).cpu);
+  resource.Format = DXGI_FORMAT_X24_TYPELESS_G8_UINT;
+  gpu->CreateShaderResourceView(target.Get(), &resource, views.At(1).cpu);
+  const auto results =
+      gpu.CreateBuffer(D3D12_HEAP_TYPE_DEFAULT, 32, D3D12_RESOURCE_FLAG_ALLOW_UNORDERED_ACCESS);
+
+  gpu.Run([&](ID3D12GraphicsCommandList& list) {
+    list.ClearDepthStencilView(view, D3D12_CLEAR_FLAG_DEPTH | D3D12_CLEAR_FLAG_STENCIL, 1, 3, 0,
+                               nullptr);
+    list.OMSetRenderTargets(0, nullptr, FALSE, &view);
+    list.RSSetViewports(1, &kViewport);
+    list.RSSetScissorRects(1, &kWholeTarget);
+    list.SetGraphicsRootSignature(root.Get());
+    list.SetPipelineState(pipeline.Get());
+    list.IASetPrimitiveTopology(D3D_PRIMITIVE_TOPOLOGY_TRIANGLELIST);
+    list.DrawInstanced(3, 1, 0, 0);
+    const D3D12_RESOURCE_BARRIER barrier =
+        Transition(target.Get(), D3D12_RESOURCE_STATE_DEPTH_WRITE,
+                   D3D12_RESOURCE_STATE_NON_PIXEL_SHADER_RESOURCE);
+    list.ResourceBarrier(1, &barrier);
+    ID3D12DescriptorHeap* const heaps[] = {views.heap.Get()};
+    list.SetDescriptorHeaps(1, heaps);
+    list.SetPipelineState(reader_pipeline.Get());
+    list.SetComputeRootSignature(reader_root.Get());
+    list.SetComputeRootDescriptorTable(0, views.At(0).gpu);
+    list.SetComputeRootUnorderedAccessView(1, results->GetGPUVirtualAddress());
+    list.Dispatch(4, 1, 1);
+  });
+  const auto words = As<uint32_t>(gpu.Read(results.Get()));
+  const float depths[] = {0.125f, 1, 1, 0.875f};
+  const uint32_t stencils[] = {160, 3, 3, 163};
+  for (int i = 0; i < 4; ++i) {
+    EXPECT_NEAR(std::bit_cast<float>(words[2 * i]), depths[i], 1e-6f) << i;
+    EXPECT_EQ(words[2 * i + 1], stencils[i]) << i;
   }
 }
 

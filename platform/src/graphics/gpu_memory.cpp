@@ -77,17 +77,16 @@ std::shared_ptr<Buffer> Buffer::Create(MemoryContext& context, MemoryKind kind, 
 Buffer::~Buffer() {
   if (address_) context_.addresses.Remove(this);
   context_.lives.End(life_);
-  for (const View& view : views_) vkDestroyBufferView(context_.vulkan, view.handle, nullptr);
+  for (const auto& [key, view] : views_) vkDestroyBufferView(context_.vulkan, view, nullptr);
   vkDestroyBuffer(context_.vulkan, handle_, nullptr);
   vkFreeMemory(context_.vulkan, memory_, nullptr);
 }
 
 VkBufferView Buffer::TexelView(VkFormat format, VkDeviceSize offset, VkDeviceSize size) {
   const std::lock_guard lock(views_lock_);
-  const auto found = std::find_if(views_.begin(), views_.end(), [&](const View& view) {
-    return view.format == format && view.offset == offset && view.size == size;
-  });
-  if (found != views_.end()) return found->handle;
+  const ViewKey key{format, offset, size};
+  const auto found = views_.find(key);
+  if (found != views_.end()) return found->second;
   const VkBufferViewCreateInfo info{
       .sType = VK_STRUCTURE_TYPE_BUFFER_VIEW_CREATE_INFO,
       .buffer = handle_,
@@ -99,7 +98,7 @@ VkBufferView Buffer::TexelView(VkFormat format, VkDeviceSize offset, VkDeviceSiz
   if (vkCreateBufferView(context_.vulkan, &info, nullptr, &view) != VK_SUCCESS) {
     return VK_NULL_HANDLE;
   }
-  views_.push_back({format, offset, size, view});
+  views_.emplace(key, view);
   return view;
 }
 

@@ -2,6 +2,8 @@
 // after its resource has been released.
 #pragma once
 
+#include <compare>
+#include <map>
 #include <memory>
 #include <mutex>
 #include <optional>
@@ -55,11 +57,11 @@ class Buffer {
   VkBufferView TexelView(VkFormat format, VkDeviceSize offset, VkDeviceSize size);
 
  private:
-  struct View {
+  struct ViewKey {
     VkFormat format;
     VkDeviceSize offset;
     VkDeviceSize size;
-    VkBufferView handle;
+    friend auto operator<=>(const ViewKey&, const ViewKey&) = default;
   };
 
   explicit Buffer(MemoryContext& context) : context_(context), life_(context.lives.Begin()) {}
@@ -72,7 +74,7 @@ class Buffer {
   VkDeviceAddress address_ = 0;
   uint8_t* data_ = nullptr;
   std::mutex views_lock_;
-  std::vector<View> views_;
+  std::map<ViewKey, VkBufferView> views_;
 };
 
 struct ImageViewKey {
