@@ -24,6 +24,7 @@ enum : uint32_t {
   kCreate = 2,
   kSynchronous = 0x20,
   kDirectory = 0x01,
+  kDeleteOnClose = 0x1000,
 };
 
 // The folder "disk" as "game:", writable.
@@ -212,11 +213,25 @@ TEST_F(FileExports, InformationAndChanges) {
     std::memcpy(information.get() + 8, guest.NewString("renamed").get(), 8);
     EXPECT_EQ(change(10, 16), X_STATUS_SUCCESS);
     EXPECT_TRUE(fs::exists("disk/renamed"));
+    // With a whole path, in place of another file.
+    std::ofstream("disk/Old") << "old";
+    std::memcpy(information.get() + 8, guest.NewString("\\??\\game:\\OLD").get(), 8);
+    EXPECT_EQ(change(10, 16), X_STATUS_OBJECT_NAME_COLLISION);
     *information = 1;
+    EXPECT_EQ(change(10, 16), X_STATUS_SUCCESS);
+    EXPECT_EQ(HostContents("disk/Old"), "123");
+    std::memcpy(information.get() + 8, guest.NewString("renamed").get(), 8);
+    EXPECT_EQ(change(10, 16), X_STATUS_SUCCESS);
     EXPECT_EQ(change(13, 1), X_STATUS_SUCCESS);
     EXPECT_TRUE(fs::exists("disk/renamed"));
     guest.Call("NtClose", *handle);
     EXPECT_FALSE(fs::exists("disk/renamed"));
+
+    ASSERT_EQ(Open("game:\\short", kReadWrite, kCreate, kSynchronous | kDeleteOnClose),
+              X_STATUS_SUCCESS);
+    EXPECT_TRUE(fs::exists("disk/short"));
+    guest.Call("NtClose", *handle);
+    EXPECT_TRUE(fs::is_empty("disk"));
   });
 }
 

@@ -116,10 +116,7 @@ void Runtime::StartOptional(std::unique_ptr<System>& system, const char* name, S
 bool Runtime::MountFolders() {
   const auto mount = [&](const char* path, const std::filesystem::path& folder) {
     auto device = std::make_unique<filesystem::HostPathDevice>(path, folder, true);
-    if (!device->Initialize()) {
-      ZUB_ERROR(Sys, "Failed to mount {} at {}", folder.string(), path);
-      return false;
-    }
+    if (!device->Initialize()) return false;
     file_system_->AddDevice(std::move(device));
     return true;
   };

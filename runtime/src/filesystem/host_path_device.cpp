@@ -256,7 +256,7 @@ class HostPathEntry final : public Entry {
     return status;
   }
 
-  X_STATUS RenameTo(std::string_view new_path) override {
+  X_STATUS RenameTo(std::string_view new_path, bool replace) override {
     const Names names = SplitNames(new_path);
     const Names mount = SplitNames(MountPath());
     const bool is_whole = StartsWithNames(names, mount);
@@ -275,8 +275,11 @@ class HostPathEntry final : public Entry {
     if (XFailed(status)) return status;
     const auto existing = folder_->Find(target_path);
     HostFileInfo info;
-    const bool is_other = existing && *existing != host_path_;
-    if (is_other && GetHostFileInfo(*existing, &info)) return X_STATUS_OBJECT_NAME_COLLISION;
+    if (existing && *existing != host_path_ && GetHostFileInfo(*existing, &info)) {
+      if (!replace) return X_STATUS_OBJECT_NAME_COLLISION;
+      if (is_directory_ || info.kind == HostFileKind::kFolder) return X_STATUS_ACCESS_DENIED;
+      host_path = *existing;
+    }
     status = folder_->files().Move(host_path_, host_path);
     if (XFailed(status)) return status;
     host_path_ = std::move(host_path);

@@ -250,7 +250,7 @@ X_STATUS StoredFiles::Move(const Path& from, const Path& to) {
   const bool holds_open_files = std::ranges::any_of(open_files_, [&](const auto& each) {
     return each.first.native().starts_with(from.native() + '/');
   });
-  if (holds_open_files) return X_STATUS_ACCESS_DENIED;
+  if (holds_open_files || (from != to && open_files_.contains(to))) return X_STATUS_ACCESS_DENIED;
   const auto found = open_files_.find(from);
   if (found == open_files_.end()) {
     std::error_code error;

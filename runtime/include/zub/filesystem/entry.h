@@ -69,8 +69,8 @@ class Entry : public std::enable_shared_from_this<Entry> {
   // Opens the file as an empty one. Its old contents stay until the new ones are complete.
   virtual X_STATUS OpenEmptied(uint32_t access, std::unique_ptr<File>* out_file);
   // A single name renames the file in its folder. Else the path is one of the device, with or
-  // without the mount path; its folder has to exist.
-  virtual X_STATUS RenameTo(std::string_view new_path);
+  // without the mount path; its folder has to exist. Only a file that nobody has open is replaced.
+  virtual X_STATUS RenameTo(std::string_view new_path, bool replace = false);
   // Folders have to be empty.
   virtual X_STATUS Delete();
 

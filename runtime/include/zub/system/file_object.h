@@ -51,9 +51,9 @@ class XFile : public XObject {
                          std::string_view pattern, bool restart);
 
   X_STATUS SetLength(uint64_t length);
-  X_STATUS Rename(std::string_view new_path);
+  X_STATUS Rename(std::string_view new_path, bool replace);
   // The file itself goes with this object.
-  void SetDeleteOnClose(bool delete_on_close) { delete_on_close_ = delete_on_close; }
+  X_STATUS SetDeleteOnClose(bool delete_on_close);
 
   void AttachCompletionPort(uint32_t key, object_ref<XIOCompletion> port);
   void DetachCompletionPort(uint32_t key);

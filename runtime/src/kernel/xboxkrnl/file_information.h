@@ -1,9 +1,13 @@
 // What the guest is told by several of the file exports.
 #pragma once
 
+#include <string>
+
+#include "guest_objects.h"
 #include "zub/core/endian.h"
 #include "zub/filesystem/entry.h"
 #include "zub/kernel/mapped_ptr.h"
+#include "zub/system/file_object.h"
 #include "zub/system/guest_records.h"
 #include "zub/system/status.h"
 
@@ -14,6 +18,12 @@ inline void WriteStatus(MappedPtr<IO_STATUS_BLOCK> status_block, X_STATUS status
   if (!status_block) return;
   status_block->information = information;
   status_block->status = status;
+}
+
+// A root that is no open folder is the kernel's own root.
+inline std::string PathBelow(uint32_t root_directory, std::string path) {
+  const auto root = ObjectOfHandle<system::XFile>(root_directory);
+  return root ? root->file()->entry()->absolute_path() + '\\' + path : path;
 }
 
 struct FILE_NETWORK_OPEN_INFORMATION {

@@ -35,6 +35,7 @@ enum FileCreateOption : uint32_t {
   kFileSynchronousAlert = 0x10,
   kFileSynchronousNonAlert = 0x20,
   kFileIsNotDirectory = 0x40,
+  kFileDeleteOnClose = 0x1000,
 };
 
 // The links "\??\game:" and "game:" are one.
@@ -92,21 +93,24 @@ X_STATUS NtCreateFile_entry(MappedPtr<be_u32> out_handle, uint32_t desired_acces
   if (!out_handle || !attributes) return X_STATUS_INVALID_PARAMETER;
   *out_handle = 0;
   KernelState* kernel_state = KernelState::Shared();
-  // A root that is no open folder is the kernel's own root.
-  const auto root = ObjectOfHandle<XFile>(attributes->root_directory);
 
   std::unique_ptr<filesystem::File> file;
   FileAction action = FileAction::kOpened;
   X_STATUS status = kernel_state->file_system()->OpenFile(
-      root ? root->file()->entry() : nullptr, NameOf(attributes), disposition, desired_access,
-      options & kFileIsDirectory, options & kFileIsNotDirectory, &file, &action);
+      nullptr, PathBelow(attributes->root_directory, NameOf(attributes)), disposition,
+      desired_access, options & kFileIsDirectory, options & kFileIsNotDirectory, &file, &action);
+  object_ref<XFile> object;
+  if (XSucceeded(status)) {
+    const bool synchronous = options & (kFileSynchronousAlert | kFileSynchronousNonAlert);
+    object = system::MakeObject<XFile>(kernel_state, std::move(file), synchronous);
+    if (!object->handle()) status = X_STATUS_NO_MEMORY;
+  }
+  if (XSucceeded(status) && options & kFileDeleteOnClose) status = object->SetDeleteOnClose(true);
   if (XFailed(status)) {
+    if (object) object->RemoveFromTable();
     WriteStatus(status_block, status, 0);
     return status;
   }
-  const bool synchronous = options & (kFileSynchronousAlert | kFileSynchronousNonAlert);
-  const auto object = system::MakeObject<XFile>(kernel_state, std::move(file), synchronous);
-  if (!object->handle()) status = X_STATUS_NO_MEMORY;
   *out_handle = object->handle();
   WriteStatus(status_block, status, static_cast<uint32_t>(action));
   return status;
@@ -162,11 +166,8 @@ ZUB_EXPORT(NtFlushBuffersFile);
 X_STATUS NtQueryFullAttributesFile_entry(MappedPtr<OBJECT_ATTRIBUTES> attributes,
                                          MappedPtr<FILE_NETWORK_OPEN_INFORMATION> information) {
   if (!attributes || !information) return X_STATUS_INVALID_PARAMETER;
-  std::string path = NameOf(attributes);
-  if (const auto root = ObjectOfHandle<XFile>(attributes->root_directory)) {
-    path = root->file()->entry()->absolute_path() + "\\" + path;
-  }
-  const auto entry = KernelState::Shared()->file_system()->ResolvePath(path);
+  const auto entry = KernelState::Shared()->file_system()->ResolvePath(
+      PathBelow(attributes->root_directory, NameOf(attributes)));
   if (!entry) return X_STATUS_NO_SUCH_FILE;
   FillFileInformation(entry->GetInfo(), information.get());
   return X_STATUS_SUCCESS;

@@ -9,6 +9,7 @@
 #include "xboxkrnl/ansi_string.h"
 #include "xboxkrnl/file_information.h"
 #include "zub/core/log.h"
+#include "zub/filesystem/virtual_file_system.h"
 #include "zub/kernel/export_binding.h"
 #include "zub/system/file_object.h"
 #include "zub/system/kernel_state.h"
@@ -61,7 +62,8 @@ struct FILE_STANDARD_INFORMATION {
 static_assert(sizeof(FILE_STANDARD_INFORMATION) == 24);
 
 struct FILE_RENAME_INFORMATION {
-  be_u32 replace_if_exists;
+  uint8_t replace_if_exists;
+  uint8_t unused_01[3];
   be_u32 root_directory;
   ANSI_STRING name;
 };
@@ -194,16 +196,15 @@ X_STATUS ChangeFile(XFile& file, FileInformationClass information_class,
     case FileInformationClass::kRename: {
       const auto* rename = buffer.As<FILE_RENAME_INFORMATION>();
       if (!rename) return X_STATUS_INFO_LENGTH_MISMATCH;
-      return file.Rename(ReadTrimmedAnsiString(kernel_state->memory(), &rename->name));
+      const std::string path = PathBelow(
+          rename->root_directory, ReadTrimmedAnsiString(kernel_state->memory(), &rename->name));
+      return file.Rename(kernel_state->file_system()->DevicePathOf(path),
+                         rename->replace_if_exists != 0);
     }
     case FileInformationClass::kDisposition: {
       const auto* delete_file = buffer.As<uint8_t>();
       if (!delete_file) return X_STATUS_INFO_LENGTH_MISMATCH;
-      if (file.file()->entry()->GetInfo().attributes & filesystem::kFileAttributeReadOnly) {
-        return X_STATUS_ACCESS_DENIED;
-      }
-      file.SetDeleteOnClose(*delete_file != 0);
-      return X_STATUS_SUCCESS;
+      return file.SetDeleteOnClose(*delete_file != 0);
     }
     case FileInformationClass::kPosition: {
       const auto* position = buffer.As<be_u64>();

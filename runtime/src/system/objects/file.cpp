@@ -175,9 +175,18 @@ X_STATUS XFile::SetLength(uint64_t length) {
   return file_->SetLength(length);
 }
 
-X_STATUS XFile::Rename(std::string_view new_path) {
+X_STATUS XFile::Rename(std::string_view new_path, bool replace) {
   const std::lock_guard lock(file_mutex_);
-  return file_->entry()->RenameTo(new_path);
+  return file_->entry()->RenameTo(new_path, replace);
+}
+
+X_STATUS XFile::SetDeleteOnClose(bool delete_on_close) {
+  const std::lock_guard lock(file_mutex_);
+  if (file_->entry()->GetInfo().attributes & filesystem::kFileAttributeReadOnly) {
+    return X_STATUS_ACCESS_DENIED;
+  }
+  delete_on_close_ = delete_on_close;
+  return X_STATUS_SUCCESS;
 }
 
 void XFile::AttachCompletionPort(uint32_t key, object_ref<XIOCompletion> port) {
