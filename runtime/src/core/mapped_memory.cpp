@@ -7,6 +7,7 @@
 #include "platform/files.h"
 #include "platform/memory.h"
 #include "platform/names.h"
+#include "zub/core/bits.h"
 #include "zub/core/host_memory.h"
 #include "zub/core/log.h"
 
@@ -17,8 +18,6 @@ using Path = std::filesystem::path;
 
 DWORD High(uint64_t value) { return static_cast<DWORD>(value >> 32); }
 DWORD Low(uint64_t value) { return static_cast<DWORD>(value); }
-
-uint64_t AlignDown(uint64_t value, uint64_t alignment) { return value / alignment * alignment; }
 
 class Win32MappedMemory final : public MappedMemory {
  public:
@@ -57,7 +56,7 @@ class Win32MappedMemory final : public MappedMemory {
     if (!GetFileSizeEx(file_, &file_size)) return false;
     if (!length && offset >= static_cast<uint64_t>(file_size.QuadPart)) return false;
 
-    const uint64_t start = AlignDown(offset, HostAllocationGranularity());
+    const uint64_t start = RoundDown(offset, HostAllocationGranularity());
     const uint64_t lead = offset - start;
     view_ = static_cast<uint8_t*>(MapViewOfFileEx(mapping_, view_access_, High(start), Low(start),
                                                   length ? lead + length : 0, nullptr));
@@ -187,9 +186,7 @@ std::unique_ptr<MappedMemory> MappedMemory::Open(const Path& path, Mode mode, ui
 std::unique_ptr<ChunkedMappedMemoryWriter> ChunkedMappedMemoryWriter::Open(const Path& base_path,
                                                                            uint64_t chunk_size,
                                                                            bool low_address_space) {
-  const uint64_t granularity = HostAllocationGranularity();
-  const uint64_t aligned =
-      AlignDown(std::max(chunk_size, uint64_t{1}) + granularity - 1, granularity);
+  const uint64_t aligned = RoundUp(std::max(chunk_size, uint64_t{1}), HostAllocationGranularity());
   return std::make_unique<Win32ChunkedMappedMemoryWriter>(base_path, aligned, low_address_space);
 }
 

@@ -7,13 +7,13 @@
 #include <cstdint>
 #include <cstring>
 
+#include "zub/core/bits.h"
+
 namespace zub::filesystem {
 
 inline constexpr uint64_t kBlockSize = 0x1000;
 
-constexpr uint64_t RoundUpToBlock(uint64_t size) {
-  return (size + kBlockSize - 1) / kBlockSize * kBlockSize;
-}
+constexpr uint64_t RoundUpToBlock(uint64_t size) { return RoundUp(size, kBlockSize); }
 
 // Some fields are little-endian and 24 bits wide.
 inline uint32_t LoadLittle24(const uint8_t* data) { return data[0] | data[1] << 8 | data[2] << 16; }

@@ -9,6 +9,7 @@
 #include "host_status.h"
 #include "names.h"
 #include "stored_file.h"
+#include "zub/core/bits.h"
 #include "zub/core/clock.h"
 #include "zub/core/log.h"
 
@@ -25,7 +26,7 @@ EntryInfo InfoFrom(const HostFileInfo& host, bool read_only) {
   info.attributes = is_folder ? kFileAttributeDirectory : kFileAttributeNormal;
   if (read_only) info.attributes |= kFileAttributeReadOnly;
   info.size = host.size;
-  info.allocation_size = (host.size + kAllocationUnit - 1) / kAllocationUnit * kAllocationUnit;
+  info.allocation_size = RoundUp(host.size, kAllocationUnit);
   info.creation_time = host.creation_time;
   info.last_access_time = host.last_access_time;
   info.last_write_time = host.last_write_time;

@@ -4,6 +4,8 @@
 
 #include <algorithm>
 
+#include "zub/core/bits.h"
+
 namespace zub::runtime {
 
 PlacedImage::~PlacedImage() {
@@ -19,7 +21,7 @@ std::string PlacedImage::Reserve(uint32_t base_address, uint64_t page_count, uin
   memory::BaseHeap* heap = memory_->HeapForAddress(base_address);
   if (!heap) return fmt::format("there is no memory at {:08X}", base_address);
   const uint64_t page_size = heap->page_size();
-  const uint64_t whole_size = std::max(page_count, (size + page_size - 1) / page_size) * page_size;
+  const uint64_t whole_size = std::max(page_count * page_size, RoundUp(size, page_size));
   if (program_image_ && IsExecutable() &&
       (base_address != program_image_->image_base || whole_size != program_image_->image_size)) {
     return "it is not the image that this program was made from";

@@ -6,6 +6,7 @@
 #include <span>
 #include <string>
 
+#include "zub/core/bits.h"
 #include "zub/core/log.h"
 
 ZUB_FLAG_BOOL(protect_on_release, false, "Memory", "Protect released memory to prevent accesses");
@@ -17,10 +18,6 @@ namespace {
 // What is left to the kernel at the end of the ranges for virtual memory.
 constexpr uint32_t kKernelShare = 0x10000000;
 constexpr uint32_t kKernelShareOfLargePages = 0x0F000000;
-
-constexpr uint64_t RoundUp(uint64_t value, uint64_t unit) {
-  return (value + unit - 1) / unit * unit;
-}
 
 // The state as MemoryAllocationType bits.
 constexpr uint32_t StateOf(const PageEntry& entry) {

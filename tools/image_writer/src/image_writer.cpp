@@ -5,6 +5,7 @@
 #include <type_traits>
 
 #include "zub/core/aes.h"
+#include "zub/core/bits.h"
 #include "zub/core/digest.h"
 
 namespace image_writer {
@@ -103,7 +104,7 @@ void WritePeHeaders(const Image& image, Bytes& bytes) {
 // The image as it has to lie in memory.
 Bytes FinishImage(const Image& image) {
   Bytes bytes = image.bytes;
-  bytes.resize((bytes.size() + kPageSize - 1) / kPageSize * kPageSize);
+  bytes.resize(zub::RoundUp(bytes.size(), kPageSize));
   WritePeHeaders(image, bytes);
   for (const Import& import : image.imports) {
     At<be_u32>(bytes, import.slot - image.base) = import.ordinal;

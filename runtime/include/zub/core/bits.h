@@ -1,4 +1,4 @@
-// Bit scans and atomic operations on plain words.
+// Rounding, bit scans and atomic operations on plain words.
 //
 // The atomics work on guest memory, whose words no std::atomic can stand on. They are full
 // barriers; the value comes first and the address last.
@@ -8,6 +8,11 @@
 #include <cstdint>
 
 namespace zub {
+
+constexpr uint64_t RoundDown(uint64_t value, uint64_t unit) { return value / unit * unit; }
+constexpr uint64_t RoundUp(uint64_t value, uint64_t unit) {
+  return RoundDown(value + unit - 1, unit);
+}
 
 constexpr uint8_t CountLeadingZeros(uint8_t value) { return std::countl_zero(value); }
 constexpr uint8_t CountLeadingZeros(uint16_t value) { return std::countl_zero(value); }

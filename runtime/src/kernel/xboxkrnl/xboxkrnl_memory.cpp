@@ -7,6 +7,7 @@
 #include <utility>
 #include <vector>
 
+#include "zub/core/bits.h"
 #include "zub/core/log.h"
 #include "zub/kernel/export_binding.h"
 #include "zub/system/guest_image.h"
@@ -49,8 +50,6 @@ constexpr uint32_t kLargePage = 64 << 10;
 constexpr uint32_t kHugePage = 16 << 20;
 
 memory::Memory& GuestMemory() { return *system::KernelState::Shared()->memory(); }
-
-uint32_t RoundUp(uint32_t value, uint32_t unit) { return (value + unit - 1) & ~(unit - 1); }
 
 uint32_t ToHeapProtect(uint32_t guest_protect) {
   const uint32_t access = guest_protect & kPageReadable   ? memory::kMemoryProtectRead

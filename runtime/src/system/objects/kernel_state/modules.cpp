@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "zub/core/bits.h"
 #include "zub/core/clock.h"
 #include "zub/core/global_mutex.h"
 #include "zub/core/log.h"
@@ -88,7 +89,7 @@ void KernelState::SetExecutableModule(object_ref<UserModule> module) {
   if (const uint32_t stack_size =
           module->LookupGuestHeaderField(runtime::executable::kDefaultStackSize)) {
     process.default_stack_size =
-        std::max((stack_size + kPageSize - 1) / kPageSize * kPageSize, kMinimumStackSize);
+        std::max(static_cast<uint32_t>(RoundUp(stack_size, kPageSize)), kMinimumStackSize);
   }
   const auto* tls =
       module->FindHeaderField<runtime::executable::TlsDescription>(runtime::executable::kTls);
