@@ -1063,6 +1063,7 @@ struct ID3D12GraphicsCommandList : ID3D12CommandList {
                                      const D3D12_RECT* rectangles) = 0;
   virtual void ClearRenderTargetView(D3D12_CPU_DESCRIPTOR_HANDLE view, const FLOAT* color,
                                      UINT rectangle_count, const D3D12_RECT* rectangles) = 0;
+  // Not available: a list that records it fails to close.
   virtual void ClearUnorderedAccessViewUint(D3D12_GPU_DESCRIPTOR_HANDLE view_in_current_heap,
                                             D3D12_CPU_DESCRIPTOR_HANDLE view,
                                             ID3D12Resource* resource, const UINT* values,
@@ -1129,6 +1130,7 @@ struct ID3D12Device : ID3D12Object {
   virtual HRESULT CheckFeatureSupport(D3D12_FEATURE feature, void* data, UINT size) = 0;
   virtual HRESULT GetDeviceRemovedReason() = 0;  // S_OK while it is there
 
+  // Zeroed unless the heap flags say otherwise, except for block-compressed textures.
   virtual HRESULT CreateCommittedResource(const D3D12_HEAP_PROPERTIES* heap_properties,
                                           D3D12_HEAP_FLAGS heap_flags,
                                           const D3D12_RESOURCE_DESC* desc,
