@@ -219,10 +219,20 @@ TEST_F(ImageLoader, SaysWhyItRefusesAnImage) {
 
   // Functions of another image.
   image.reset();
-  for (const uint32_t size : {0x40000, 0x50000, 0x60000}) {
-    const PPCImageInfo program = {.image_base = 0x82000000, .image_size = size};
+  const struct {
+    uint32_t size;
+    uint32_t function;
+    X_STATUS status;
+  } programs[] = {{0x50000, 0x82020010, X_STATUS_SUCCESS},
+                  {0x40000, 0x82020010, X_STATUS_INVALID_IMAGE_FORMAT},
+                  {0x60000, 0x82020010, X_STATUS_INVALID_IMAGE_FORMAT},
+                  {0x50000, 0x82020020, X_STATUS_INVALID_IMAGE_FORMAT}};
+  for (const auto& [size, function, status] : programs) {
+    const GuestFunctionMapping functions[] = {{0x82020000}, {function}, {}};
+    const PPCImageInfo program = {
+        .image_base = 0x82000000, .image_size = size, .func_mappings = functions};
     load = runtime::MakeGuestImageLoader({&memory, &file_system, &export_tables, &program});
-    EXPECT_EQ(Load(plain), size == 0x50000 ? X_STATUS_SUCCESS : X_STATUS_INVALID_IMAGE_FORMAT);
+    EXPECT_EQ(Load(plain), status);
   }
 
   const Bytes encrypted = WriteImage(SomeImage(), {kLzx, kKey});

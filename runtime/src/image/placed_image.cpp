@@ -7,6 +7,15 @@
 #include "zub/core/bits.h"
 
 namespace zub::runtime {
+namespace {
+
+bool HasFunctionAt(const PPCImageInfo& program, uint32_t address) {
+  const GuestFunctionMapping* mapping = program.func_mappings;
+  while (mapping && mapping->guest_address && mapping->guest_address != address) ++mapping;
+  return mapping && mapping->guest_address;
+}
+
+}  // namespace
 
 PlacedImage::~PlacedImage() {
   if (image_size_) memory_->HeapForAddress(base_address_)->Release(base_address_);
@@ -23,7 +32,8 @@ std::string PlacedImage::Reserve(uint32_t base_address, uint64_t page_count, uin
   const uint64_t page_size = heap->page_size();
   const uint64_t whole_size = std::max(page_count * page_size, RoundUp(size, page_size));
   if (program_image_ && IsExecutable() &&
-      (base_address != program_image_->image_base || whole_size != program_image_->image_size)) {
+      (base_address != program_image_->image_base || whole_size != program_image_->image_size ||
+       !HasFunctionAt(*program_image_, entry_point_))) {
     return "it is not the image that this program was made from";
   }
   // The heap would lay a region over another one.

@@ -27,8 +27,8 @@ class PlacedImage : public GuestImage {
   const PeSection* FindPeSection(std::string_view name) const override;
 
  protected:
-  // Takes pages of the heap there: as many as are asked for, and enough for the size. Answers with
-  // what is wrong, or with an empty text.
+  // Takes pages of the heap there: as many as are asked for, and enough for the size. The entry
+  // point is known by then. Answers with what is wrong, or with an empty text.
   std::string Reserve(uint32_t base_address, uint64_t page_count, uint64_t size);
 
   // Null when the range does not lie in the image.

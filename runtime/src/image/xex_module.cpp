@@ -37,6 +37,7 @@ std::string XexModule::Load(ExecutableFile file) {
   header_ = std::move(file.header);
   flags_ = RecordAt<Header>(header_, 0)->module_flags;
   const SecurityInformation* security = FindSecurityInformation(header_);
+  entry_point_ = FindFieldValue(header_, kEntryPoint).value_or(0);
   const uint32_t base =
       FindFieldValue(header_, kBaseAddress).value_or(security->load_address.value());
   uint64_t page_count = 0;
@@ -46,7 +47,6 @@ std::string XexModule::Load(ExecutableFile file) {
   // The pages may have been somebody else's.
   uint8_t* const image = Translate(base, image_size());
   std::fill(std::ranges::copy(file.image, image).out, image + image_size(), 0);
-  entry_point_ = FindFieldValue(header_, kEntryPoint).value_or(0);
   ReadPeHeaders();
   return {};
 }
