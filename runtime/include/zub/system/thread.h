@@ -139,6 +139,7 @@ class XThread : public XObject {
   KAPC* TakeApc(ProcessorMode mode);
   void RundownAPCs();
   void FreeQueuedApcs();
+  std::atomic_ref<uint8_t> SuspendCountField() const;
   RecompiledFunction FindRoutine(uint32_t address) const;
 
   uint32_t stack_size_ = 0;

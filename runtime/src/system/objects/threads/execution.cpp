@@ -134,11 +134,16 @@ X_STATUS XThread::ForceTerminate(uint32_t exit_code) {
   return X_STATUS_SUCCESS;
 }
 
-uint8_t XThread::SuspendCount() const { return Record()->suspend_count; }
+// Guest code and other threads read it at any time.
+std::atomic_ref<uint8_t> XThread::SuspendCountField() const {
+  return std::atomic_ref(Record()->suspend_count);
+}
+
+uint8_t XThread::SuspendCount() const { return SuspendCountField(); }
 
 X_STATUS XThread::Suspend(uint32_t* out_previous_count) {
   std::unique_lock lock(suspend_mutex_);
-  uint8_t& count = Record()->suspend_count;
+  const std::atomic_ref<uint8_t> count = SuspendCountField();
   if (out_previous_count) *out_previous_count = count;
   if (count == 0xFF) return X_STATUS_UNSUCCESSFUL;
   if (!IsCurrent(this)) {
@@ -157,7 +162,7 @@ X_STATUS XThread::Suspend(uint32_t* out_previous_count) {
 
 X_STATUS XThread::Resume(uint32_t* out_previous_count) {
   const std::lock_guard lock(suspend_mutex_);
-  uint8_t& count = Record()->suspend_count;
+  const std::atomic_ref<uint8_t> count = SuspendCountField();
   if (out_previous_count) *out_previous_count = count;
   if (!count) return X_STATUS_SUCCESS;
   uint32_t host_count = 0;
