@@ -2,8 +2,11 @@
 
 #include <gtest/gtest.h>
 
+#include <fstream>
+
 #include "hex.h"
 #include "zub/core/display_settings.h"
+#include "zub/filesystem/host_path_device.h"
 #include "zub/kernel/video_mode.h"
 #include "zub/kernel/xconfig.h"
 #include "zub/system/ppc_context.h"
@@ -86,10 +89,22 @@ TEST(Configuration, AnswersAFixedSetOfSettings) {
   EXPECT_EQ(yvExGetXConfigSetting(3, 9, nullptr, 4, &size), 0xC00000F1);
 }
 
-TEST(Firmware, ReturningToItEndsTheProcess) {
-  PPCContext context = {};
-  EXPECT_EXIT(__imp__HalReturnToFirmware(context, nullptr), testing::ExitedWithCode(0),
-              "Game requested shutdown via HalReturnToFirmware");
+TEST(Firmware, ReturningToItEndsTheProcessAndKeepsWhatWasSaved) {
+  std::ofstream("progress") << "old";
+  EXPECT_EXIT(
+      {
+        zub::filesystem::HostPathDevice device("", ".", false);
+        std::unique_ptr<zub::filesystem::File> file;
+        uint32_t written;
+        device.ResolvePath("progress")->Open(zub::filesystem::FileAccess::kGenericWrite, &file);
+        file->Write("new", 3, 0, &written);
+        PPCContext context = {};
+        __imp__HalReturnToFirmware(context, nullptr);
+      },
+      testing::ExitedWithCode(0), "Game requested shutdown via HalReturnToFirmware");
+  std::string text;
+  std::ifstream("progress") >> text;
+  EXPECT_EQ(text, "new");
 }
 
 }  // namespace

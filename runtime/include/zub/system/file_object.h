@@ -8,6 +8,7 @@
 #include <cstdint>
 #include <memory>
 #include <mutex>
+#include <string>
 #include <string_view>
 #include <vector>
 
@@ -17,6 +18,7 @@
 namespace zub::filesystem {
 class File;
 class WildcardPattern;
+struct EntryInfo;
 }  // namespace zub::filesystem
 
 namespace zub::system {
@@ -33,6 +35,10 @@ class XFile : public XObject {
 
   filesystem::File* file() const { return file_.get(); }
   bool is_synchronous() const { return synchronous_; }
+
+  // The file may be renamed at any time: ask here, not its entry.
+  std::string Path();
+  filesystem::EntryInfo GetInfo();
 
   uint64_t Position();
   void SetPosition(uint64_t position);

@@ -23,7 +23,7 @@ inline void WriteStatus(MappedPtr<IO_STATUS_BLOCK> status_block, X_STATUS status
 // A root that is no open folder is the kernel's own root.
 inline std::string PathBelow(uint32_t root_directory, std::string path) {
   const auto root = ObjectOfHandle<system::XFile>(root_directory);
-  return root ? root->file()->entry()->absolute_path() + '\\' + path : path;
+  return root ? root->Path() + '\\' + path : path;
 }
 
 struct FILE_NETWORK_OPEN_INFORMATION {

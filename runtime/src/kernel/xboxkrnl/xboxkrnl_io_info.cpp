@@ -147,7 +147,7 @@ class InformationBuffer {
 };
 
 X_STATUS QueryFile(XFile& file, FileInformationClass information_class, InformationBuffer& buffer) {
-  const EntryInfo info = file.file()->entry()->GetInfo();
+  const EntryInfo info = file.GetInfo();
   switch (information_class) {
     case FileInformationClass::kBasic: {
       auto* basic = buffer.As<FILE_BASIC_INFORMATION>();
@@ -167,7 +167,7 @@ X_STATUS QueryFile(XFile& file, FileInformationClass information_class, Informat
       standard->allocation_size = info.allocation_size;
       standard->end_of_file = info.size;
       standard->link_count = 1;
-      standard->is_directory = file.file()->entry()->IsDirectory();
+      standard->is_directory = (info.attributes & filesystem::kFileAttributeDirectory) != 0;
       return X_STATUS_SUCCESS;
     }
     case FileInformationClass::kPosition: {

@@ -67,6 +67,16 @@ XFile::~XFile() {
   }
 }
 
+std::string XFile::Path() {
+  const std::lock_guard lock(file_mutex_);
+  return file_->entry()->absolute_path();
+}
+
+filesystem::EntryInfo XFile::GetInfo() {
+  const std::lock_guard lock(file_mutex_);
+  return file_->entry()->GetInfo();
+}
+
 uint64_t XFile::Position() {
   const std::lock_guard lock(file_mutex_);
   return position_;
