@@ -88,8 +88,8 @@ class Thread : public WaitHandle {
     bool create_suspended = false;
   };
 
-  // What the function holds is destroyed on the thread, also when that is ended before it starts and
-  // the function does not run.
+  // What the function holds is destroyed on the thread, also when that is ended before it starts
+  // and the function does not run.
   static std::unique_ptr<Thread> Create(const StartOptions& options,
                                         std::function<void()> function);
 

@@ -37,10 +37,8 @@ uint8_t* HostRange(memory::Memory& memory, uint32_t address, uint32_t length,
 }
 
 void ReportWrittenRange(memory::Memory& memory, uint32_t address, uint32_t length) {
-  memory::BaseHeap* const heap = memory.HeapForAddress(address);
-  if (!length || heap->heap_type() != memory::HeapType::kPhysical) return;
-  static_cast<memory::PhysicalHeap*>(heap)->InvalidateWatchedRange(AcquireGlobalMutex(), address,
-                                                                   length, true, true, true);
+  if (!length || memory.PhysicalAddressOf(address) == UINT32_MAX) return;
+  memory.TriggerPhysicalWriteCallbacks(AcquireGlobalMutex(), address, length, true, true, true);
 }
 
 }  // namespace
