@@ -48,16 +48,21 @@ std::vector<uint8_t> MakeOperands() {
   return bytes;
 }
 
-// What the guest's shaders come as.
+// What the guest's shaders come as: blocks, and jumps from each to the next.
 std::vector<uint8_t> MakeOperations() {
   std::string text =
-      "dcl_constantbuffer cb0[4]\ndcl_input_ps v0.xy linear\ndcl_output o0.xyzw\ndcl_temps 2\n"
-      "mov r0, v0.xyxy\nmov r1, cb0[0]\n";
+      "dcl_constantbuffer cb0[4]\ndcl_input_ps v0.xy linear\ndcl_output o0.xyzw\ndcl_temps 3\n"
+      "mov r0, v0.xyxy\nmov r1, cb0[0]\nmov r2.x, l(0)\nloop\nswitch r2.x\ncase l(0)\n";
   for (int i = 0; i < 60; ++i) {
+    if (i == 20 || i == 40) {
+      const std::string label = "l(" + std::to_string(i) + ")\n";
+      text += "mov r2.x, " + label + "continue\nbreak\ncase " + label;
+    }
     text +=
         "mad r0, r0, r1, cb0[1]\nmax r1, r1, r0.yzwx\nadd r0, r0, r1\nmul r1, r1, cb0[2]\n"
         "min r0, r0, cb0[3]\n";
   }
+  text += "mov r2.x, l(-1)\ncontinue\nbreak\nendswitch\nbreak\nendloop\n";
   return shader_assembler::Assemble("ps", text + "add o0, r0, r1\nret\n");
 }
 

@@ -262,7 +262,20 @@ constexpr const char* kFlows[] = {
     "switch r2.x\n  case l(0)\n  case l(3)\n    mov r1.x, l(30)\n    break\n  case l(4)\n"
     "    ieq r0.x, r2.x, l(4)\n    if_nz r0.x\n      mov r1.x, l(40)\n      break\n    endif\n"
     "    mov r1.x, l(41)\n    break\n  default\n    mov r1.x, l(50)\n    break\nendswitch",
-    // A program with jumps: 0 -> 5 -> 2 (back, three times) -> 9, and blocks that are passed over.
+    // A program with jumps, as the runtime writes it. Those back to 2 and to 5 overlap, and every
+    // thread goes another way.
+    "loop\nswitch r3.y\n  case l(0)\n    or r1.x, r1.x, l(1)\n    mov r3.y, l(5)\n    continue\n"
+    "    break\n  case l(2)\n    iadd r1.y, r1.y, l(1)\n    uge r0.x, r1.y, r2.x\n    if_nz r0.x\n"
+    "      mov r3.y, l(9)\n      continue\n    endif\n    mov r3.y, l(5)\n    continue\n    break\n"
+    "  case l(5)\n    iadd r1.z, r1.z, l(1)\n    ieq r0.x, r1.z, l(9)\n    if_nz r0.x\n"
+    "      mov r3.y, l(-1)\n      continue\n    endif\n    and r0.x, r1.z, l(1)\n    if_nz r0.x\n"
+    "      mov r3.y, l(2)\n      continue\n    endif\n    mov r3.y, l(7)\n    continue\n    break\n"
+    "  case l(7)\n    iadd r1.x, r1.x, l(4)\n    ult r0.x, r1.z, l(8)\n    if_nz r0.x\n"
+    "      mov r3.y, l(5)\n      continue\n    endif\n    break\n"
+    "  case l(9)\n    mov r1.w, r1.z\n    mov r3.y, l(-1)\n    continue\n    break\n"
+    "endswitch\nbreak\nendloop",
+    // Much the same, but the loop goes on behind the switch: 0 -> 5 -> 2 (back, three times) -> 9,
+    // and blocks that are passed over.
     "loop\nswitch r3.y\n  case l(0)\n    or r1.x, r1.x, l(1)\n    mov r3.y, l(5)\n    continue\n"
     "    break\n  case l(2)\n    iadd r1.y, r1.y, l(1)\n    uge r0.x, r1.y, l(3)\n    if_nz r0.x\n"
     "      mov r3.y, l(9)\n      continue\n    endif\n    mov r3.y, l(5)\n    continue\n    break\n"

@@ -12,6 +12,7 @@
 #include <algorithm>
 #include <bit>
 #include <cmath>
+#include <map>
 #include <set>
 #include <utility>
 
@@ -354,6 +355,7 @@ class Translator {
   }
 
   void EmitLoop() {
+    if (std::vector<Block> blocks = FindBlocks(); !blocks.empty()) return EmitDispatch(blocks);
     const Id header = b_.NewId();
     const Id body = b_.NewId();
     const Targets targets{.after = b_.NewId(), .next_round = b_.NewId()};
@@ -363,7 +365,6 @@ class Translator {
     b_.EmitVoid(Op::OpLoopMerge, {targets.after, targets.next_round, 0});
     Branch(body);
     Begin(body);
-    if (BeginsDispatch()) EmitDispatch();
     EmitStatements();
     ++next_;
     Branch(targets.next_round);
@@ -374,66 +375,154 @@ class Translator {
   }
 
   void EmitContinue() {
-    if (targets_.jump_state) {
-      b_.EmitVoid(Op::OpStore, {targets_.jump_state, b_.Constant(uint32_t{kJumping})});
-      return Branch(targets_.after);
-    }
-    Branch(targets_.next_round);
+    if (!targets_.is_jumping) return Branch(targets_.next_round);
+    b_.EmitVoid(Op::OpStore, {targets_.is_jumping, b_.ConstantBool(true)});
+    Branch(targets_.after);
   }
 
-  // A program with jumps is a loop around a switch over the number of its next block. Drivers turn
-  // such a switch into code that runs through all blocks in every round, so it becomes a chain of
-  // blocks that look at the number when their turn comes: only a jump back needs another round.
-  bool BeginsDispatch() const {
-    const Instruction& first = program_.instructions[next_];
-    if (first.opcode != Opcode::kSwitch || first.operands[0].type != OperandType::kTemp) {
-      return false;
-    }
-    int depth = 1;
-    for (size_t i = next_ + 1; depth > 0; ++i) {
-      const Opcode opcode = program_.instructions[i].opcode;
-      if (depth == 1 && opcode == Opcode::kDefault) return false;
-      depth += DepthChange(opcode);
-    }
-    return true;
-  }
+  // Programs with jumps
+  //
+  // They come as a loop around a switch over the number of the next block, and a jump sets the
+  // number and goes on with the loop. Drivers turn such a switch into code that runs through all
+  // blocks in every round, and nearly every program has at least the jump to its end. So the blocks
+  // are put one after the other, each behind the question whether it is the next, and only those
+  // between a jump back and its target stand in a loop.
 
-  void EmitDispatch() {
-    const Instruction& dispatch = program_.instructions[next_++];
-    const Id state = b_.Local(b_.Uint());
-    b_.EmitVoid(Op::OpStore, {state, b_.Constant(uint32_t{kEntering})});
-    const auto compare_state = [&](Op comparison, uint32_t value) {
-      return b_.Emit(comparison, b_.Bool(),
-                     {b_.Emit(Op::OpLoad, b_.Uint(), {state}), b_.Constant(value)});
-    };
-    const Targets loop = targets_;
-    while (program_.instructions[next_].opcode == Opcode::kCase) {
-      const Id number = Read(dispatch.operands[0], 1, Kind::kUint);
-      Id enters = b_.ConstantBool(false);
-      for (; program_.instructions[next_].opcode == Opcode::kCase; ++next_) {
-        const Id label = b_.Constant(program_.instructions[next_].operands[0].immediate[0]);
-        const Id matches = b_.Emit(Op::OpIEqual, b_.Bool(), {number, label});
-        enters = b_.Emit(Op::OpLogicalOr, b_.Bool(), {enters, matches});
+  struct Block {
+    std::vector<uint32_t> labels;
+    size_t loop_end = 0;  // behind the last block that jumps back to this one
+  };
+
+  // Of the loop that begins with the next instruction. None when it is an ordinary loop.
+  std::vector<Block> FindBlocks() const {
+    const std::vector<Instruction>& code = program_.instructions;
+    const Operand& number = code[next_].operands[0];
+    if (code[next_].opcode != Opcode::kSwitch || number.type != OperandType::kTemp) return {};
+    std::vector<Block> blocks;
+    std::vector<std::pair<size_t, uint32_t>> jumps;  // from a block, to a label
+    std::vector<Opcode> open{Opcode::kSwitch};
+    size_t i = next_ + 1;
+    for (; !open.empty(); ++i) {
+      const Instruction& instruction = code[i];
+      if (IsLabel(instruction.opcode) && open.size() == 1) {
+        if (instruction.opcode == Opcode::kDefault) return {};
+        if (code[i - 1].opcode != Opcode::kCase) blocks.emplace_back();
+        blocks.back().labels.push_back(instruction.operands[0].immediate[0]);
       }
-      enters =
-          b_.Emit(Op::OpLogicalAnd, b_.Bool(), {enters, compare_state(Op::OpINotEqual, kDone)});
-      // A switch, because the block may be left from inside of its conditions.
-      const Id selector =
-          b_.Emit(Op::OpSelect, b_.Uint(), {enters, b_.Constant(1u), b_.Constant(0u)});
-      const Id block = b_.NewId();
-      const Id after = b_.NewId();
-      b_.EmitVoid(Op::OpSelectionMerge, {after, 0});
-      b_.EmitVoid(Op::OpSwitch, {selector, after, 1, block});
-      Begin(block);
-      b_.EmitVoid(Op::OpStore, {state, b_.Constant(uint32_t{kDone})});
-      targets_ = {.after = after, .next_round = loop.next_round, .jump_state = state};
-      EmitStatements();
-      Branch(after);
-      Begin(after);
+      const auto inner_loop = std::find(open.begin(), open.end(), Opcode::kLoop);
+      if (instruction.opcode == Opcode::kContinue && inner_loop == open.end()) {
+        const bool is_in_switch = std::count(open.begin(), open.end(), Opcode::kSwitch) > 1;
+        if (is_in_switch || !SetsNumber(code[i - 1], number)) return {};
+        const Operand& label = code[i - 1].operands[1];
+        jumps.emplace_back(blocks.size() - 1, label.immediate[label.swizzle[number.swizzle[0]]]);
+      }
+      if (DepthChange(instruction.opcode) > 0) open.push_back(instruction.opcode);
+      if (DepthChange(instruction.opcode) < 0) open.pop_back();
     }
-    ++next_;
-    targets_ = loop;
-    EmitWhen(compare_state(Op::OpIEqual, kJumping), [&] { Branch(loop.next_round); });
+    if (code[i].opcode != Opcode::kBreak || code[i + 1].opcode != Opcode::kEndLoop) return {};
+    return FindLoops(blocks, jumps) ? blocks : std::vector<Block>();
+  }
+
+  static bool SetsNumber(const Instruction& move, const Operand& number) {
+    const Operand& value = move.operands[1];
+    return move.opcode == Opcode::kMov && !move.saturate &&
+           move.operands[0].type == OperandType::kTemp &&
+           move.operands[0].indices[0].value == number.indices[0].value &&
+           move.operands[0].mask == 1 << number.swizzle[0] &&
+           value.type == OperandType::kImmediate && !value.negate && !value.absolute;
+  }
+
+  // False when the labels are not unique or the loops too many to stand inside each other.
+  static bool FindLoops(std::vector<Block>& blocks,
+                        const std::vector<std::pair<size_t, uint32_t>>& jumps) {
+    std::map<uint32_t, size_t> places;
+    for (size_t i = 0; i < blocks.size(); ++i) {
+      for (const uint32_t label : blocks[i].labels) {
+        if (!places.emplace(label, i).second) return false;
+      }
+    }
+    for (const auto& [from, label] : jumps) {
+      const auto target = places.find(label);
+      if (target == places.end() || target->second > from) continue;
+      Block& block = blocks[target->second];
+      block.loop_end = std::max(block.loop_end, from + 1);
+    }
+    // Loops that overlap become one inside the other.
+    uint32_t loops = 0;
+    for (size_t i = blocks.size(); i-- > 0;) {
+      if (blocks[i].loop_end == 0) continue;
+      for (size_t k = i + 1; k < blocks[i].loop_end; ++k) {
+        blocks[i].loop_end = std::max(blocks[i].loop_end, blocks[k].loop_end);
+      }
+      ++loops;
+    }
+    return loops <= kDeepestNesting;
+  }
+
+  void EmitDispatch(const std::vector<Block>& blocks) {
+    const Operand& number = program_.instructions[next_++].operands[0];
+    const Id is_jumping = b_.Local(b_.Bool());
+    b_.EmitVoid(Op::OpStore, {is_jumping, b_.ConstantBool(true)});
+    const Targets outer = std::exchange(targets_, {.is_jumping = is_jumping});
+    EmitBlocks(blocks, 0, blocks.size(), number);
+    next_ += 3;  // the ends of the switch and the loop
+    targets_ = outer;
+  }
+
+  void EmitBlocks(const std::vector<Block>& blocks, size_t first, size_t end,
+                  const Operand& number) {
+    for (size_t i = first; i < end;) {
+      const Block& block = blocks[i];
+      if (block.loop_end == 0) {
+        EmitBlock(block, number);
+        ++i;
+        continue;
+      }
+      const Id header = b_.NewId();
+      const Id body = b_.NewId();
+      const Id next_round = b_.NewId();
+      const Id after = b_.NewId();
+      Branch(header);
+      Begin(header);
+      b_.EmitVoid(Op::OpLoopMerge, {after, next_round, 0});
+      Branch(body);
+      Begin(body);
+      EmitBlock(block, number);
+      EmitBlocks(blocks, i + 1, block.loop_end, number);
+      b_.EmitVoid(Op::OpBranchConditional, {IsNext(block, number), next_round, after});
+      Begin(next_round);
+      Branch(header);
+      Begin(after);
+      i = block.loop_end;
+    }
+  }
+
+  Id IsNext(const Block& block, const Operand& number) {
+    const Id value = Read(number, 1, Kind::kUint);
+    Id is_named = 0;
+    for (const uint32_t label : block.labels) {
+      const Id matches = b_.Emit(Op::OpIEqual, b_.Bool(), {value, b_.Constant(label)});
+      is_named = is_named ? b_.Emit(Op::OpLogicalOr, b_.Bool(), {is_named, matches}) : matches;
+    }
+    const Id is_jumping = b_.Emit(Op::OpLoad, b_.Bool(), {targets_.is_jumping});
+    return b_.Emit(Op::OpLogicalAnd, b_.Bool(), {is_jumping, is_named});
+  }
+
+  void EmitBlock(const Block& block, const Operand& number) {
+    // A switch, because the block may be left from inside of its conditions.
+    const Id selector =
+        b_.Emit(Op::OpSelect, b_.Uint(), {IsNext(block, number), b_.Constant(1u), b_.Constant(0u)});
+    const Id body = b_.NewId();
+    const Id after = b_.NewId();
+    b_.EmitVoid(Op::OpSelectionMerge, {after, 0});
+    b_.EmitVoid(Op::OpSwitch, {selector, after, 1, body});
+    Begin(body);
+    b_.EmitVoid(Op::OpStore, {targets_.is_jumping, b_.ConstantBool(false)});
+    targets_.after = after;
+    next_ += block.labels.size();
+    EmitStatements();
+    Branch(after);
+    Begin(after);
   }
 
   void EmitSwitch(const Instruction& instruction) {
@@ -1065,14 +1154,13 @@ class Translator {
   static constexpr uint32_t kWordSize = 4;
   static constexpr auto kAligned = static_cast<uint32_t>(spv::MemoryAccessMask::Aligned);
 
-  // Where a break and a continue go. In a dispatched block a continue is a jump to another block:
-  // it notes that in `jump_state` and leaves the block.
+  // Where a break and a continue go. In a program with jumps a continue is one: it is noted in
+  // `is_jumping`, and leaves the block.
   struct Targets {
     Id after = 0;
     Id next_round = 0;
-    Id jump_state = 0;
+    Id is_jumping = 0;
   };
-  enum JumpState : uint32_t { kEntering, kDone, kJumping };
 
   const Program& program_;
   Shader& shader_;
