@@ -6,6 +6,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <array>
 #include <atomic>
 #include <cmath>
 #include <string_view>
@@ -13,6 +14,8 @@
 #include <vector>
 
 #include "guest_program.h"
+#include "platform/synchronization.h"
+#include "platform/threads.h"
 #include "zub/core/endian.h"
 #include "zub/core/global_mutex.h"
 #include "zub/guest/host_services.h"
@@ -173,6 +176,46 @@ TEST_F(GuestCodeTest, JumpsLeaveNestedFramesAndRestoreTheRegisters) {
   }
   EXPECT_EQ(thread_.Call(kTry, {kCompareWords, 5}), 0u);
   EXPECT_DEATH(thread_.Call(kThrow, {0x1234, 0}), "");
+}
+
+// Suspended and at last ended at any point between a setjmp and where its longjmp lands.
+TEST_F(GuestCodeTest, JumpingThreadsCanBeStopped) {
+  struct Jumper {
+    test::GuestProgram& program;
+    std::atomic<int> jumps = 0;
+    std::atomic<bool> failed = false;
+    HANDLE thread = nullptr;
+  };
+  const auto jump = [](LPVOID argument) -> DWORD {
+    Jumper& self = *static_cast<Jumper*>(argument);
+    test::GuestThread thread(self.program);
+    while (!platform::IsEnding()) {
+      const uint64_t result = thread.Call(kTry, {kThrow, 3});
+      if (result != 77 && !platform::IsEnding()) self.failed = true;
+      ++self.jumps;
+    }
+    return 0;
+  };
+  std::array<Jumper, 4> jumpers{Jumper{program_}, Jumper{program_}, Jumper{program_},
+                                Jumper{program_}};
+  for (Jumper& jumper : jumpers) {
+    jumper.thread = CreateThread(nullptr, 0, jump, &jumper, 0, nullptr);
+  }
+  for (int i = 0; i < 100; ++i) {
+    Jumper& jumper = jumpers[i % jumpers.size()];
+    SuspendThread(jumper.thread);
+    const int jumps = jumper.jumps;
+    SwitchToThread();
+    EXPECT_LE(jumper.jumps, jumps + 1);
+    ResumeThread(jumper.thread);
+  }
+  for (Jumper& jumper : jumpers) {
+    while (jumper.jumps < 100) SwitchToThread();
+    TerminateThread(jumper.thread, 5);
+    EXPECT_EQ(WaitForSingleObject(jumper.thread, 10'000), WAIT_OBJECT_0);
+    EXPECT_FALSE(jumper.failed);
+    CloseHandle(jumper.thread);
+  }
 }
 
 TEST_F(GuestCodeTest, CallsToNowhereNameTheirTarget) {
