@@ -8,6 +8,7 @@
 #include "zub/core/clock.h"
 #include "zub/core/log.h"
 #include "zub/guest/host_services.h"
+#include "zub/system/guest_apc.h"
 
 IMPORT(ExAcquireReadWriteLockExclusive);
 IMPORT(ExAcquireReadWriteLockShared);
@@ -18,6 +19,8 @@ IMPORT(ExTerminateThread);
 IMPORT(InterlockedPopEntrySList);
 IMPORT(InterlockedPushEntrySList);
 IMPORT(KeDelayExecutionThread);
+IMPORT(KeEnterCriticalRegion);
+IMPORT(KeInsertQueueApc);
 IMPORT(KeReleaseSemaphore);
 IMPORT(KeSetEvent);
 IMPORT(KeSuspendThread);
@@ -288,6 +291,55 @@ TEST_F(ThreadTest, AlertableWaitsRunTheCallsOfTimersAndThreads) {
   EXPECT_EQ(record->arguments[0], 10u);
   EXPECT_EQ(record->arguments[1], 11u);
   EXPECT_EQ(record->arguments[2], 12u);
+}
+
+// A kernel routine gets the addresses of the call's four words. This one calls an odd context off
+// and raises the first argument of the others.
+void FilterCall(PPCContext& ctx, uint8_t* base) {
+  if (At<be_u32>(base, ctx.r5.u32) & 1) At<be_u32>(base, ctx.r4.u32) = 0;
+  At<be_u32>(base, ctx.r6.u32) += 100;
+}
+
+// Queues its own record where no call is delivered, and returns.
+void LeaveCallBehind(PPCContext& ctx, uint8_t* base) {
+  const uint32_t apc = ctx.r3.u32;
+  Call(ctx, base, __imp__KeEnterCriticalRegion);
+  Call(ctx, base, __imp__KeInsertQueueApc, apc, 1, 2, 0);
+  const uint32_t failures = Call(ctx, base, __imp__KeInsertQueueApc, apc, 1, 2, 0);
+  Call(ctx, base, __imp__KeDelayExecutionThread, 0, 1, apc + 3 * sizeof(KAPC));  // zeros
+  ctx.r3.u64 = failures;
+}
+
+TEST_F(ThreadTest, RecordsOfTheGuestAreFilteredAndRunDown) {
+  auto* record = Allocate<CallRecord>(&call_record);
+  uint32_t address;
+  auto* apcs = *Allocate<KAPC[4]>(&address);
+  const uint32_t routine = Place(RecordCall);
+  const uint32_t filter = Place(FilterCall);
+  const auto initialize = [&](int i, const object_ref<XThread>& thread, uint32_t context) {
+    kernel::xboxkrnl::InitializeGuestApc(&apcs[i], thread->guest_object(), filter, routine, routine,
+                                         kUserMode, context);
+  };
+  PPCContext no_context = {};
+  no_context.r13.u64 = memory.AllocKernelMemory(sizeof(KPCR));
+  const auto thread = Start(ReturnContext, 0, system::kCreateSuspended);
+  for (int i = 0; i < 3; ++i) {
+    initialize(i, thread, 20 + i);
+    EXPECT_TRUE(kernel::xboxkrnl::InsertGuestApc(&apcs[i], i, 0, 0, no_context));
+  }
+  thread->Resume();
+  Join(thread);
+  EXPECT_EQ(record->calls, 2u);
+  EXPECT_EQ(record->arguments[0], 22u);
+  EXPECT_EQ(record->arguments[1], 102u);
+
+  const auto leaver = Start(LeaveCallBehind, address, system::kCreateSuspended);
+  initialize(0, leaver, 0);
+  leaver->Resume();
+  EXPECT_EQ(Join(leaver), 0u);
+  EXPECT_EQ(record->calls, 3u);
+  EXPECT_EQ(record->arguments[0], address);
+  EXPECT_EQ(apcs[0].inserted, 0);
 }
 
 std::atomic<uint64_t> spins;

@@ -119,6 +119,7 @@ class ObjectTable {
   bool AcquireFreeSlot(uint32_t* out_slot);
   bool Grow(uint32_t new_capacity);
   Entry* EntryForHandle(uint32_t handle);
+  object_ref<XObject> ClearEntry(uint32_t slot);
   void MoveObjectName(const std::string& name, uint32_t old_handle, uint32_t new_handle);
 
   // Entries never move, because they are read without the global lock.

@@ -10,6 +10,7 @@
 #include <functional>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -122,6 +123,10 @@ class XThread : public XObject {
 
  private:
   class HostThreadHold;
+  struct TakenApc {
+    uint32_t address;
+    KAPC record;
+  };
 
   explicit XThread(KernelState* kernel_state);
 
@@ -136,7 +141,8 @@ class XThread : public XObject {
   void UnbindHostThread();
   void HostThreadEntry();
   void RestoredThreadEntry();
-  KAPC* TakeApc(ProcessorMode mode);
+  std::optional<TakenApc> TakeApc(ProcessorMode mode);
+  void FreeOwnApc(const TakenApc& apc);
   void RundownAPCs();
   void FreeQueuedApcs();
   std::atomic_ref<uint8_t> SuspendCountField() const;

@@ -101,16 +101,22 @@ bool XObject::TryAddReference() {
   return false;
 }
 
+// The lock keeps the handle the object's own until the table has changed it.
+
 X_STATUS XObject::AddHandleReference() {
+  const GlobalLock lock = AcquireGlobalMutex();
   return kernel_state_->object_table()->AddHandleReference(handle());
 }
 
 bool XObject::DropHandleReference() {
+  const GlobalLock lock = AcquireGlobalMutex();
   return XSucceeded(kernel_state_->object_table()->DropHandleReference(handle()));
 }
 
 X_STATUS XObject::RemoveFromTable() {
-  return kernel_state_ ? kernel_state_->object_table()->RemoveHandle(handle()) : X_STATUS_SUCCESS;
+  if (!kernel_state_) return X_STATUS_SUCCESS;
+  const GlobalLock lock = AcquireGlobalMutex();
+  return kernel_state_->object_table()->RemoveHandle(handle());
 }
 
 void XObject::ApplyObjectAttributes(uint32_t attributes_address) {

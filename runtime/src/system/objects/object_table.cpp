@@ -121,18 +121,15 @@ X_STATUS ObjectTable::CloneHandle(uint32_t handle, uint32_t* out_handle) {
   return object ? AddHandle(object.get(), out_handle) : X_STATUS_INVALID_HANDLE;
 }
 
-X_STATUS ObjectTable::RemoveHandle(uint32_t handle) {
-  handle = ResolvePseudoHandle(handle);
-  object_ref<XObject> object;  // goes after the lock: it may be the last reference
-  const GlobalLock lock = AcquireGlobalMutex();
-  Entry* entry = EntryForHandle(handle);
-  if (!entry) return X_STATUS_INVALID_HANDLE;
-  object = object_ref<XObject>(entry->Lock());
-  entry->handle_references = 0;
-  entry->Unlock(nullptr);
-  if (!object) return X_STATUS_SUCCESS;
+// The object is handed to the caller, who lets it go after the lock: it may be the last reference.
+object_ref<XObject> ObjectTable::ClearEntry(uint32_t slot) {
+  Entry& entry = EntryAt(slot);
+  object_ref<XObject> object(entry.Lock());
+  entry.handle_references = 0;
+  entry.Unlock(nullptr);
+  if (!object) return object;
 
-  handle = HandleOfSlot(SlotOfHandle(handle));
+  const uint32_t handle = HandleOfSlot(slot);
   std::erase(object->handles_, handle);
   const uint32_t next_handle = object->handles_.empty() ? 0 : object->handles_.front();
   object->primary_handle_.store(next_handle, std::memory_order_release);
@@ -140,6 +137,15 @@ X_STATUS ObjectTable::RemoveHandle(uint32_t handle) {
   if (FLAGS(log_noisy)) {
     ZUB_DEBUG(Sys, "Removed handle:{:08X} for {}", handle, ClassNameOf(*object));
   }
+  return object;
+}
+
+X_STATUS ObjectTable::RemoveHandle(uint32_t handle) {
+  handle = ResolvePseudoHandle(handle);
+  object_ref<XObject> object;
+  const GlobalLock lock = AcquireGlobalMutex();
+  if (!EntryForHandle(handle)) return X_STATUS_INVALID_HANDLE;
+  object = ClearEntry(SlotOfHandle(handle));
   return X_STATUS_SUCCESS;
 }
 
@@ -154,13 +160,13 @@ X_STATUS ObjectTable::AddHandleReference(uint32_t handle) {
 // Titles close handles twice; as long as the slot exists that is no error.
 X_STATUS ObjectTable::DropHandleReference(uint32_t handle) {
   handle = ResolvePseudoHandle(handle);
-  {
-    const GlobalLock lock = AcquireGlobalMutex();
-    Entry* entry = EntryForHandle(handle);
-    if (!entry) return X_STATUS_INVALID_HANDLE;
-    if (entry->is_free() || --entry->handle_references) return X_STATUS_SUCCESS;
-  }
-  return RemoveHandle(handle);
+  object_ref<XObject> object;
+  const GlobalLock lock = AcquireGlobalMutex();
+  Entry* entry = EntryForHandle(handle);
+  if (!entry) return X_STATUS_INVALID_HANDLE;
+  if (entry->is_free() || --entry->handle_references) return X_STATUS_SUCCESS;
+  object = ClearEntry(SlotOfHandle(handle));
+  return X_STATUS_SUCCESS;
 }
 
 uint32_t ObjectTable::ResolvePseudoHandle(uint32_t handle) {

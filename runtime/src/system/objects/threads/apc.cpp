@@ -91,18 +91,19 @@ void XThread::WakeForApc() {
   if (host_thread_) host_thread_->QueueCallback([] {});
 }
 
-// Null when the list is empty.
-KAPC* XThread::TakeApc(ProcessorMode mode) {
+// The record is copied before anybody can queue it again.
+std::optional<XThread::TakenApc> XThread::TakeApc(ProcessorMode mode) {
   KTHREAD& record = *Record();
   const GuestSpinLockGuard lock(*thread_state_->context(), &record.apc_lock);
   const uint32_t head =
       guest_object() + static_cast<uint32_t>(offsetof(KTHREAD, apc_lists) + mode * 8);
   const uint32_t link = record.apc_lists[mode].next;
-  if (link == head) return nullptr;
+  if (link == head) return std::nullopt;
   UnlinkListEntry(*GuestMemory(), link);
-  auto* apc = GuestMemory()->TranslateVirtual<KAPC>(link - offsetof(KAPC, link));
+  const uint32_t address = link - static_cast<uint32_t>(offsetof(KAPC, link));
+  auto* apc = GuestMemory()->TranslateVirtual<KAPC>(address);
   apc->inserted = 0;
-  return apc;
+  return TakenApc{address, *apc};
 }
 
 void XThread::DeliverAPCs() {
@@ -111,18 +112,17 @@ void XThread::DeliverAPCs() {
   // delivered in its turn, which use the same ones.
   be_u32* const scratch = GuestMemory()->TranslateVirtual<be_u32>(apc_scratch_address_);
   while (!Record()->kernel_apc_disable && !platform::IsEnding()) {
-    const KAPC* apc = TakeApc(kUserMode);
+    const std::optional<TakenApc> apc = TakeApc(kUserMode);
     if (!apc) return;
-    const uint32_t address = GuestMemory()->GuestAddressOf(apc);
-    const uint32_t kernel_routine = apc->kernel_routine;
-    scratch[0] = apc->normal_routine;
-    scratch[1] = apc->normal_context;
-    scratch[2] = apc->system_argument1;
-    scratch[3] = apc->system_argument2;
+    const uint32_t kernel_routine = apc->record.kernel_routine;
+    scratch[0] = apc->record.normal_routine;
+    scratch[1] = apc->record.normal_context;
+    scratch[2] = apc->record.system_argument1;
+    scratch[3] = apc->record.system_argument2;
     if (kernel_routine == kApcFreeAfterDelivery) {
-      GuestMemory()->FreeKernelMemory(address);
+      GuestMemory()->FreeKernelMemory(apc->address);
     } else if (FindRoutine(kernel_routine)) {
-      const uint64_t arguments[] = {address, apc_scratch_address_, apc_scratch_address_ + 4,
+      const uint64_t arguments[] = {apc->address, apc_scratch_address_, apc_scratch_address_ + 4,
                                     apc_scratch_address_ + 8, apc_scratch_address_ + 12};
       dispatcher->ExecuteWithArgs(thread_state_.get(), kernel_routine, arguments, 5);
       if (platform::IsEnding()) return;
@@ -146,19 +146,17 @@ void XThread::RundownAPCs() {
   PPCContext& context = *thread_state_->context();
   uint8_t* const membase = GuestMemory()->virtual_membase();
   for (ProcessorMode mode : {kUserMode, kKernelMode}) {
-    while (const KAPC* apc = TakeApc(mode)) {
-      const uint32_t address = GuestMemory()->GuestAddressOf(apc);
-      const uint32_t rundown_routine = apc->rundown_routine;
-      const bool is_own = apc->kernel_routine == kApcFreeAfterDelivery;
+    while (const std::optional<TakenApc> apc = TakeApc(mode)) {
+      const uint32_t rundown_routine = apc->record.rundown_routine;
       if (rundown_routine && rundown_routine != kApcNoRundown) {
         if (const RecompiledFunction function = FindRoutine(rundown_routine)) {
-          context.r3.u64 = address;
+          context.r3.u64 = apc->address;
           platform::RunGuestCode([&] { function(context, membase); });
         } else {
           ZUB_WARN(Sys, "RundownAPCs: rundown_routine {:08X} not found", rundown_routine);
         }
       }
-      if (is_own) GuestMemory()->FreeKernelMemory(address);
+      FreeOwnApc(*apc);
     }
   }
 }
@@ -167,10 +165,13 @@ void XThread::RundownAPCs() {
 void XThread::FreeQueuedApcs() {
   if (!guest_object() || !thread_state_) return;
   for (ProcessorMode mode : {kUserMode, kKernelMode}) {
-    while (const KAPC* apc = TakeApc(mode)) {
-      if (apc->kernel_routine != kApcFreeAfterDelivery) continue;
-      GuestMemory()->FreeKernelMemory(GuestMemory()->GuestAddressOf(apc));
-    }
+    while (const std::optional<TakenApc> apc = TakeApc(mode)) FreeOwnApc(*apc);
+  }
+}
+
+void XThread::FreeOwnApc(const TakenApc& apc) {
+  if (apc.record.kernel_routine == kApcFreeAfterDelivery) {
+    GuestMemory()->FreeKernelMemory(apc.address);
   }
 }
 
