@@ -130,31 +130,33 @@ TEST(Threading, TimersGoWhileTheirCallsArrive) {
   delete armed.load();
 }
 
+// Items that come after their time run in the order in which they come. So all have to be there in
+// time, for which a busy host gets longer and longer.
 TEST(TimerQueue, RunsItemsInOrderOfTime) {
-  std::vector<int> order;
-  std::atomic<int> runs{0};
-  const int64_t start = SteadyNanoseconds();
-  std::atomic<bool> all_added{false};
-  ScheduleOneShotTimer([&](void*) { all_added.wait(false); }, nullptr, 0);
-  const auto add = [&](int number, int64_t due_time) {
-    ScheduleOneShotTimer(
-        [&, number](void* data) {
-          EXPECT_EQ(data, &order);
-          order.push_back(number);
-          ++runs;
-        },
-        &order, due_time);
-  };
-  add(3, start + 30 * kMillisecond);
-  add(1, start + 10 * kMillisecond);
-  add(2, start + 20 * kMillisecond);
-  add(4, start + 30 * kMillisecond);
-  add(0, start - 5 * kMillisecond);
-  all_added = true;
-  all_added.notify_one();
-  while (runs < 5) YieldThread();
-  EXPECT_GE(SteadyNanoseconds(), start + 30 * kMillisecond);
-  EXPECT_EQ(order, (std::vector<int>{0, 1, 2, 3, 4}));
+  bool in_time = false;
+  for (int64_t step = 10 * kMillisecond; !in_time; step *= 2) {
+    std::vector<int> order;
+    std::atomic<int> runs{0};
+    const int64_t start = SteadyNanoseconds();
+    const auto add = [&](int number, int64_t due_time) {
+      ScheduleOneShotTimer(
+          [&, number](void* data) {
+            EXPECT_EQ(data, &order);
+            order.push_back(number);
+            ++runs;
+          },
+          &order, due_time);
+    };
+    add(0, start - step);
+    add(3, start + 3 * step);
+    add(1, start + step);
+    add(2, start + 2 * step);
+    add(4, start + 3 * step);
+    in_time = SteadyNanoseconds() < start + step;
+    while (runs < 5) YieldThread();
+    EXPECT_GE(SteadyNanoseconds(), start + 3 * step);
+    EXPECT_TRUE(!in_time || order == (std::vector<int>{0, 1, 2, 3, 4}));
+  }
 }
 
 TEST(TimerQueue, TakesMoreItemsThanItsRingHolds) {
