@@ -40,6 +40,7 @@ TEST_F(Answers, DebugMonitor) {
     EXPECT_EQ(guest.Call("DmCaptureStackBackTrace", 3, frames), kSuccess);
     EXPECT_EQ(frames.get()[2], 0u);
     EXPECT_EQ(frames.get()[3], 0x55555555u);
+    EXPECT_EQ(guest.Call("DmCaptureStackBackTrace", 0xFFFFFFFF, frames), kBadBuffer);
   });
 }
 

@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <cstring>
 #include <vector>
 
 #include "guest_kernel.h"
@@ -59,6 +60,7 @@ TEST_F(LockExports, CallRecordsAreQueuedOnce) {
     EXPECT_EQ(guest.Call("KeRemoveQueueApc", apc), 0u);
 
     const auto dpc = guest.New<KDPC>();
+    std::memset(dpc.get(), 0x55, sizeof(KDPC));  // as on a stack
     guest.Call("KeInitializeDpc", dpc, 1, 2);
     EXPECT_EQ(dpc->type, 19);
     EXPECT_EQ(guest.Call("KeInsertQueueDpc", dpc, 3, 4), 1u);

@@ -81,6 +81,10 @@ TEST_F(ObjectExports, Names) {
     EXPECT_EQ(guest.Call("ObOpenObjectByName", guest.NewAttributes("other"), 0, 0, found),
               X_STATUS_OBJECT_NAME_NOT_FOUND);
     EXPECT_EQ(guest.Call("ObOpenObjectByName", kNull, 0, 0, found), X_STATUS_INVALID_PARAMETER);
+    const auto unreadable = guest.NewAttributes("event");
+    guest.At<ANSI_STRING>(unreadable->name)->buffer = 0x7F000000;
+    EXPECT_EQ(guest.Call("ObOpenObjectByName", unreadable, 0, 0, found),
+              X_STATUS_OBJECT_NAME_NOT_FOUND);
 
     // One dereference takes back what the look-up by name gave.
     const auto name = guest.New<char>(16);
@@ -102,6 +106,13 @@ TEST_F(ObjectExports, DuplicatesAndQueries) {
     const auto information = guest.New<be_u64>();
     EXPECT_EQ(guest.Call("NtQueryEvent", *copy, information), X_STATUS_SUCCESS);
     EXPECT_EQ(*information, 1u);  // manual reset, signalled
+    // Its record still leads to it, although the handle in there is closed.
+    const auto record = guest.New<be_u32>();
+    EXPECT_EQ(guest.Call("ObReferenceObjectByHandle", *copy, 0, record), X_STATUS_SUCCESS);
+    EXPECT_EQ(guest.Call("KeResetEvent", *record), 1u);
+    EXPECT_EQ(guest.Call("NtWaitForSingleObjectEx", *copy, 1, 0, guest.New<be_s64>()),
+              X_STATUS_TIMEOUT);
+
     EXPECT_EQ(guest.Call("NtDuplicateObject", event, copy, 0), X_STATUS_INVALID_HANDLE);
     EXPECT_EQ(*copy, 0xFFFFFFFF);
 

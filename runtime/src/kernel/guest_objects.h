@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <type_traits>
 
+#include "zub/core/global_mutex.h"
 #include "zub/kernel/mapped_ptr.h"
 #include "zub/system/kernel_state.h"
 #include "zub/system/status.h"
@@ -37,6 +38,8 @@ template <class T, class SetUp>
 X_STATUS CreateObject(MappedPtr<be_u32> out_handle, MappedPtr<OBJECT_ATTRIBUTES> attributes,
                       SetUp set_up) {
   system::KernelState* kernel_state = system::KernelState::Shared();
+  // Of two threads that ask for one name, the second gets the first one's object.
+  const GlobalLock lock = AcquireGlobalMutex();
   if (const auto existing = kernel_state->LookupNamedObject<T>(attributes.guest_address())) {
     if (out_handle) {
       existing->AddHandleReference();

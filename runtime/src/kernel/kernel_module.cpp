@@ -45,27 +45,31 @@ uint32_t KernelModule::AddressOfExport(const runtime::ExportRecord& record,
     return address;
   }
 
-  runtime::FunctionDispatcher* dispatcher = OwnerKernelState()->function_dispatcher();
-  const GlobalLock lock = AcquireGlobalMutex();
-  const std::pair key(std::string_view(record.name), dispatcher->ModuleCodeBaseFor(caller_address));
-  if (const auto cached = thunks_.find(key); cached != thunks_.end()) {
+  if (const uint32_t thunk = ThunkOf(record, nullptr, caller_address)) {
     ZUB_DEBUG(Sys, "GetProcAddressByOrdinal: {} ({:04X}) in {} -> cached thunk {:08X}", record.name,
-              record.ordinal, name_, cached->second);
-    return cached->second;
+              record.ordinal, name_, thunk);
+    return thunk;
   }
-
   const std::string handler_name = std::string("__imp__") + record.name;
   ZUB_DEBUG(Sys, "GetProcAddressByOrdinal: searching registry for '{}'", handler_name);
   const RecompiledFunction handler = kernel::GetExportRegistry().Find(handler_name);
-  const uint32_t thunk = handler ? dispatcher->AllocateThunk(handler, caller_address) : 0;
+  const uint32_t thunk = ThunkOf(record, handler, caller_address);
   if (!thunk) {
     ZUB_WARN(Sys, "GetProcAddressByOrdinal: function {} ({:04X}) in {} - no native implementation",
              record.name, record.ordinal, name_);
     return 0;
   }
-  thunks_.emplace(key, thunk);
   ZUB_INFO(Sys, "GetProcAddressByOrdinal: {} ({:04X}) in {} -> thunk at {:08X}", record.name,
            record.ordinal, name_, thunk);
+  return thunk;
+}
+
+uint32_t KernelModule::ThunkOf(const runtime::ExportRecord& record, RecompiledFunction handler,
+                               uint32_t caller_address) {
+  runtime::FunctionDispatcher* dispatcher = OwnerKernelState()->function_dispatcher();
+  const GlobalLock lock = AcquireGlobalMutex();
+  uint32_t& thunk = thunks_[{record.name, dispatcher->ModuleCodeBaseFor(caller_address)}];
+  if (!thunk && handler) thunk = dispatcher->AllocateThunk(handler, caller_address);
   return thunk;
 }
 

@@ -37,10 +37,7 @@ uint32_t FirstThunk(uint32_t code_base, uint32_t code_size) {
 }
 
 bool ReadGuestWord(memory::Memory& memory, uint32_t address, uint32_t* value) {
-  memory::BaseHeap* heap = memory.HeapForAddress(address);
-  if (!heap || heap->QueryRangeAccess(address, address + 3) == memory::PageAccess::kNone) {
-    return false;
-  }
+  if (memory.AccessOfRange(address, sizeof(*value)) == memory::PageAccess::kNone) return false;
   *value = LoadBig<uint32_t>(memory.TranslateVirtual(address));
   return true;
 }

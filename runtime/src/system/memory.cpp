@@ -190,6 +190,13 @@ BaseHeap* Memory::HeapForAddress(uint32_t address) {
   return nullptr;
 }
 
+PageAccess Memory::AccessOfRange(uint32_t address, uint64_t length) {
+  BaseHeap* const heap = HeapForAddress(address);
+  const uint64_t end = address + length;
+  if (!heap || !length || end > UINT32_MAX) return PageAccess::kNone;
+  return heap->QueryRangeAccess(address, static_cast<uint32_t>(end - 1));
+}
+
 BaseHeap* Memory::HeapForAllocation(bool physical, uint32_t page_size) {
   if (!physical) {
     if (page_size <= 0x1000) return &heaps_.v00000000;

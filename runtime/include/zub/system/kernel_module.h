@@ -33,6 +33,9 @@ class KernelModule : public XModule {
 
  private:
   uint32_t AddressOfExport(const runtime::ExportRecord& record, uint32_t caller_address);
+  // Makes the thunk when there is none yet and a handler is given. 0 when there is still none.
+  uint32_t ThunkOf(const runtime::ExportRecord& record, RecompiledFunction handler,
+                   uint32_t caller_address);
 
   const std::string path_;
   const std::string name_;

@@ -69,6 +69,8 @@ class Memory {
 
   BaseHeap* HeapForAddress(uint32_t address);
   BaseHeap* HeapForAllocation(bool physical, uint32_t page_size);
+  // What the guest may do with every byte of a range. Addresses and lengths can be anything.
+  PageAccess AccessOfRange(uint32_t address, uint64_t length);
   VirtualHeap* GetPhysicalHeap() { return &heaps_.physical; }
 
   void ZeroGuest(uint32_t address, uint32_t size);

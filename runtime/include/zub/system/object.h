@@ -180,7 +180,7 @@ class XObject {
   static constexpr int32_t kHeaderType = -1;
   // The object behind a header, made now when the header is an unbound event, mutant or semaphore.
   // The hint replaces the header's own type. Null when there is none and none can be made, and when
-  // the handle in the header no longer names the object that was bound to it.
+  // the handles of the object that was bound to it have been closed.
   static object_ref<XObject> FromGuestObject(KernelState* kernel_state, DISPATCHER_HEADER* header,
                                              int32_t type_hint = kHeaderType);
   // The same, and null for an object of another kind.

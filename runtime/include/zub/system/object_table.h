@@ -75,6 +75,8 @@ class ObjectTable {
   // before loses the handle that the header held.
   void BindGuestHeader(uint32_t header_address, XObject* object);
   void UnbindGuestHeader(uint32_t header_address, const XObject* object);
+  // Null also when the object's last handle has been closed.
+  object_ref<XObject> ObjectOfGuestHeader(uint32_t header_address);
 
   X_STATUS BindObjectName(std::string_view name, uint32_t handle);
   // Adds a reference to the primary handle of the object that it finds.

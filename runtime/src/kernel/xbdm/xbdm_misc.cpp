@@ -13,6 +13,7 @@
 #include "zub/kernel/export_binding.h"
 #include "zub/system/guest_image.h"
 #include "zub/system/kernel_state.h"
+#include "zub/system/memory.h"
 
 namespace zub::kernel::xbdm {
 namespace {
@@ -59,6 +60,11 @@ static_assert(sizeof(DmThreadInfoRecord) == 56);
 
 constexpr char kConsoleName[] = "QUORVYN";
 
+bool IsWritable(uint32_t address, uint64_t length) {
+  return KernelState::Shared()->memory()->AccessOfRange(address, length) ==
+         memory::PageAccess::kReadWrite;
+}
+
 // `walk` is 0 before the walk and 1 once it has reported its one module.
 uint32_t WalkLoadedModules(MappedPtr<be_u32> walk, MappedPtr<DmModuleLoadRecord> record) {
   if (!walk || !record) return kBadBuffer;
@@ -87,7 +93,11 @@ uint32_t DmWalkLoadedModulesEx_entry(MappedPtr<be_u32> walk, MappedPtr<DmModuleL
 ZUB_EXPORT(DmWalkLoadedModulesEx);
 
 uint32_t DmCaptureStackBackTrace_entry(uint32_t frame_count, MappedPtr<be_u32> frames) {
-  if (frames) std::fill_n(frames.get(), frame_count, be_u32{});
+  if (!frames || !frame_count) return kSuccess;
+  if (!IsWritable(frames.guest_address(), uint64_t{frame_count} * sizeof(be_u32))) {
+    return kBadBuffer;
+  }
+  std::fill_n(frames.get(), frame_count, be_u32{});
   return kSuccess;
 }
 ZUB_EXPORT(DmCaptureStackBackTrace);
@@ -127,7 +137,9 @@ uint32_t DmGetXboxName_entry(MappedPtr<char> name, MappedPtr<be_u32> size) {
   if (!name || !size) return kBadBuffer;
   const uint32_t buffer_size = *size;
   *size = sizeof(kConsoleName);
-  if (buffer_size < sizeof(kConsoleName)) return kBadBuffer;
+  if (buffer_size < sizeof(kConsoleName) || !IsWritable(name.guest_address(), buffer_size)) {
+    return kBadBuffer;
+  }
   std::memset(name.get(), 0, buffer_size);
   std::memcpy(name.get(), kConsoleName, sizeof(kConsoleName));
   return kSuccess;

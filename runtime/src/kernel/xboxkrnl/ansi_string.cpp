@@ -3,22 +3,18 @@
 #include "zub/core/text.h"
 
 namespace zub::kernel::xboxkrnl {
+namespace {
+
+constexpr std::string_view kBlanks = " \t\r\n";
+
+}  // namespace
 
 std::string ReadTrimmedAnsiString(memory::Memory* memory, const ANSI_STRING* string) {
-  if (!string || !string->length) return {};
-  const uint32_t first = string->buffer;
-  const uint32_t last = first + string->length - 1;
-  memory::BaseHeap* heap = last >= first ? memory->HeapForAddress(first) : nullptr;
-  if (!heap || heap != memory->HeapForAddress(last) ||
-      heap->QueryRangeAccess(first, last) == memory::PageAccess::kNone) {
-    return {};
-  }
-  return TrimCopy({memory->TranslateVirtual<char>(first), string->length}, " \t\r\n");
+  return TrimCopy(system::ReadAnsiString(*memory, string), kBlanks);
 }
 
-std::string ReadObjectName(memory::Memory* memory, const OBJECT_ATTRIBUTES* attributes) {
-  if (!attributes || !attributes->name) return {};
-  return ReadTrimmedAnsiString(memory, memory->TranslateVirtual<ANSI_STRING>(attributes->name));
+std::string ReadPath(memory::Memory* memory, uint32_t attributes_address) {
+  return TrimCopy(system::ReadObjectName(*memory, attributes_address), kBlanks);
 }
 
 }  // namespace zub::kernel::xboxkrnl

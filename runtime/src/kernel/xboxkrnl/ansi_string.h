@@ -1,4 +1,4 @@
-// Counted strings of the guest. They are input: their length and address can be anything.
+// Paths and other texts of the guest, without the blanks around them.
 #pragma once
 
 #include <utf8.h>
@@ -6,16 +6,14 @@
 #include <string>
 #include <string_view>
 
-#include "zub/system/guest_records.h"
-#include "zub/system/memory.h"
+#include "zub/system/guest_string.h"
 
 namespace zub::kernel::xboxkrnl {
 
-// Empty for null, and when the text does not lie in memory that can be read.
 std::string ReadTrimmedAnsiString(memory::Memory* memory, const ANSI_STRING* string);
 
-// The name in an OBJECT_ATTRIBUTES. Empty when there is none.
-std::string ReadObjectName(memory::Memory* memory, const OBJECT_ATTRIBUTES* attributes);
+// What the OBJECT_ATTRIBUTES at an address names, when that is a file or a link.
+std::string ReadPath(memory::Memory* memory, uint32_t attributes_address);
 
 // The text functions throw on malformed text, which must not pass an export's boundary.
 inline bool IsValidText(std::string_view text) {

@@ -131,6 +131,7 @@ void KeInitializeDpc_entry(MappedPtr<KDPC> dpc, uint32_t routine, uint32_t conte
   if (!dpc) return;
   dpc->type = KDPC::kType;
   dpc->unused_02 = 0;
+  dpc->link = {};  // what lay there before would count as neighbours in the queue
   dpc->routine = routine;
   dpc->context = context;
 }

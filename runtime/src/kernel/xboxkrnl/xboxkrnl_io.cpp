@@ -42,7 +42,7 @@ enum FileCreateOption : uint32_t {
 constexpr std::string_view kLinkFolder = "\\??\\";
 
 std::string NameOf(MappedPtr<OBJECT_ATTRIBUTES> attributes) {
-  return ReadObjectName(KernelState::Shared()->memory(), attributes.get());
+  return ReadPath(KernelState::Shared()->memory(), attributes.guest_address());
 }
 
 // The name of a link without the folder that all of them are in.

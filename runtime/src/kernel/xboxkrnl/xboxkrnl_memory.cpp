@@ -396,8 +396,7 @@ X_STATUS MmDeleteKernelStack_entry(uint32_t, uint32_t stack_limit) {
 ZUB_EXPORT(MmDeleteKernelStack);
 
 uint32_t MmIsAddressValid_entry(uint32_t address) {
-  BaseHeap* heap = GuestMemory().HeapForAddress(address);
-  return heap && heap->QueryRangeAccess(address, address) != memory::PageAccess::kNone;
+  return GuestMemory().AccessOfRange(address, 1) != memory::PageAccess::kNone;
 }
 ZUB_EXPORT(MmIsAddressValid);
 

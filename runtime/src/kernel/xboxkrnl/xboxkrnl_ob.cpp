@@ -3,12 +3,12 @@
 // Such a pointer is the address of the object's record in guest memory. Holding one counts as a
 // reference on the object's first handle.
 
-#include <string_view>
+#include <string>
 
 #include "zub/core/log.h"
 #include "zub/kernel/export_binding.h"
+#include "zub/system/guest_string.h"
 #include "zub/system/kernel_state.h"
-#include "zub/system/memory.h"
 #include "zub/system/status.h"
 #include "zub/system/sync_objects.h"
 
@@ -56,16 +56,12 @@ uint32_t TypeRecordOf(XObjectKind kind) {
 X_STATUS ObOpenObjectByName_entry(MappedPtr<OBJECT_ATTRIBUTES> attributes, uint32_t, uint32_t,
                                   MappedPtr<be_u32> out_handle) {
   if (!attributes || !out_handle) return X_STATUS_INVALID_PARAMETER;
-  memory::Memory* memory = KernelState::Shared()->memory();
-  std::string_view name;
-  if (attributes->name) {
-    const ANSI_STRING* string = memory->TranslateVirtual<ANSI_STRING>(attributes->name);
-    if (string->length) name = {memory->TranslateVirtual<char>(string->buffer), string->length};
-  }
+  const std::string name =
+      system::ReadObjectName(*KernelState::Shared()->memory(), attributes.guest_address());
   uint32_t handle = 0;
-  if (XFailed(Table()->FindHandleByName(name, &handle))) return X_STATUS_OBJECT_NAME_NOT_FOUND;
-  *out_handle = handle;
-  return X_STATUS_SUCCESS;
+  const X_STATUS status = Table()->FindHandleByName(name, &handle);
+  if (XSucceeded(status)) *out_handle = handle;
+  return status;
 }
 ZUB_EXPORT(ObOpenObjectByName);
 

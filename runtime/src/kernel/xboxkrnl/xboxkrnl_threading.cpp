@@ -134,8 +134,8 @@ ZUB_EXPORT(KeResumeThread);
 uint32_t KeSuspendThread_entry(MappedPtr<KTHREAD> record) {
   const object_ref<XThread> thread = ThreadOfRecord(record);
   if (!thread) return 0;
-  const uint32_t previous_count = thread->SuspendCount();
-  thread->Suspend();
+  uint32_t previous_count = 0;
+  thread->Suspend(&previous_count);
   return previous_count;
 }
 ZUB_EXPORT(KeSuspendThread);

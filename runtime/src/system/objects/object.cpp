@@ -6,6 +6,7 @@
 #include "zub/core/clock.h"
 #include "zub/core/global_mutex.h"
 #include "zub/system/file_object.h"
+#include "zub/system/guest_string.h"
 #include "zub/system/kernel_state.h"
 #include "zub/system/module.h"
 #include "zub/system/notify_listener.h"
@@ -120,13 +121,8 @@ X_STATUS XObject::RemoveFromTable() {
 }
 
 void XObject::ApplyObjectAttributes(uint32_t attributes_address) {
-  const auto* attributes =
-      reinterpret_cast<OBJECT_ATTRIBUTES*>(GuestMemory()->HostAddressOf(attributes_address));
-  if (!attributes || !attributes->name) return;
-  const auto* name = GuestMemory()->TranslateVirtual<ANSI_STRING>(attributes->name);
-  if (!name->length) return;
-  name_.assign(GuestMemory()->TranslateVirtual<char>(name->buffer), name->length);
-  kernel_state_->object_table()->BindObjectName(name_, handle());
+  name_ = ReadObjectName(*GuestMemory(), attributes_address);
+  if (!name_.empty()) kernel_state_->object_table()->BindObjectName(name_, handle());
 }
 
 X_STATUS XObject::WaitForSignal(uint32_t, uint32_t, bool alertable, const int64_t* timeout) {
@@ -211,13 +207,7 @@ object_ref<XObject> XObject::FromGuestObject(KernelState* kernel_state, DISPATCH
   if (!header) return nullptr;
   const uint32_t address = kernel_state->memory()->GuestAddressOf(header);
   const GlobalLock lock = AcquireGlobalMutex();
-  if (header->is_bound()) {
-    // The handle may have been closed and given to another object since.
-    object_ref<XObject> object =
-        kernel_state->object_table()->ObjectRefForHandle(header->native.handle);
-    if (object && object->guest_object() != address) return nullptr;
-    return object;
-  }
+  if (header->is_bound()) return kernel_state->object_table()->ObjectOfGuestHeader(address);
 
   object_ref<XObject> object;
   switch (type_hint == kHeaderType ? header->type : type_hint) {

@@ -241,6 +241,15 @@ void ObjectTable::UnbindGuestHeader(uint32_t header_address, const XObject* obje
   if (entry != guest_headers_.end() && entry->second == object) guest_headers_.erase(entry);
 }
 
+// Not by the handle in the header: the guest may have closed that one and kept a duplicate.
+object_ref<XObject> ObjectTable::ObjectOfGuestHeader(uint32_t header_address) {
+  const GlobalLock lock = AcquireGlobalMutex();
+  const auto entry = guest_headers_.find(header_address);
+  if (entry == guest_headers_.end()) return nullptr;
+  XObject* const object = entry->second;
+  return object->handle() && object->TryAddReference() ? object_ref<XObject>(object) : nullptr;
+}
+
 X_STATUS ObjectTable::BindObjectName(std::string_view name, uint32_t handle) {
   const std::lock_guard lock(name_mutex_);
   return names_.try_emplace(std::string(name), handle).second ? X_STATUS_SUCCESS
@@ -248,6 +257,7 @@ X_STATUS ObjectTable::BindObjectName(std::string_view name, uint32_t handle) {
 }
 
 X_STATUS ObjectTable::FindHandleByName(std::string_view name, uint32_t* out_handle) {
+  const GlobalLock lock = AcquireGlobalMutex();  // until the reference is added, the handle stays
   {
     const std::lock_guard lock(name_mutex_);
     const auto entry = names_.find(name);

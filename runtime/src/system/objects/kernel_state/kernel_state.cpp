@@ -6,6 +6,7 @@
 #include "zub/core/global_mutex.h"
 #include "zub/core/log.h"
 #include "zub/system/guest_list.h"
+#include "zub/system/guest_string.h"
 
 namespace zub::system {
 namespace {
@@ -138,10 +139,12 @@ void KernelState::NoteThreadExecute(XThread*) { AcquireGlobalMutex(); }
 void KernelState::NoteThreadExit(XThread*) { AcquireGlobalMutex(); }
 
 void KernelState::AddTitleTerminateNotification(uint32_t routine, uint32_t priority) {
+  const GlobalLock lock = AcquireGlobalMutex();
   title_terminate_notifications_.push_back({routine, priority});
 }
 
 void KernelState::RemoveTitleTerminateNotification(uint32_t routine) {
+  const GlobalLock lock = AcquireGlobalMutex();
   const auto entry = std::ranges::find(title_terminate_notifications_, routine,
                                        &TitleTerminateNotification::routine);
   if (entry != title_terminate_notifications_.end()) title_terminate_notifications_.erase(entry);
@@ -183,16 +186,9 @@ void KernelState::LeaveGuestDispatchLevel(const uint8_t& saved_irql) {
 }
 
 object_ref<XObject> KernelState::LookupNamedObject(uint32_t attributes_address, XObjectKind kind) {
-  const auto* attributes =
-      reinterpret_cast<OBJECT_ATTRIBUTES*>(memory()->HostAddressOf(attributes_address));
-  if (!attributes || !attributes->name) return nullptr;
-  const auto* name = memory()->TranslateVirtual<ANSI_STRING>(attributes->name);
+  const std::string name = ReadObjectName(*memory(), attributes_address);
   uint32_t handle;
-  if (!name->length ||
-      XFailed(object_table_.FindHandleByName(
-          {memory()->TranslateVirtual<char>(name->buffer), name->length}, &handle))) {
-    return nullptr;
-  }
+  if (name.empty() || XFailed(object_table_.FindHandleByName(name, &handle))) return nullptr;
   object_ref<XObject> object = object_table_.ObjectRefForHandle(handle);
   if (object) object->DropHandleReference();  // the search for the name has added one
   return object && object->ObjectType() == kind ? object : nullptr;
