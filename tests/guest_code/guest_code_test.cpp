@@ -43,7 +43,12 @@ class TestThread {
   }
 
   void Suspend() { EXPECT_NE(SuspendThread(handle_), MAXDWORD); }
-  void Resume() { EXPECT_NE(ResumeThread(handle_), MAXDWORD); }
+  // Answers how often it was suspended.
+  DWORD Resume() {
+    const DWORD count = ResumeThread(handle_);
+    EXPECT_NE(count, MAXDWORD);
+    return count;
+  }
   DWORD End(DWORD exit_code = 5) {
     EXPECT_TRUE(TerminateThread(handle_, exit_code));
     EXPECT_EQ(WaitForSingleObject(handle_, 10'000), WAIT_OBJECT_0);
@@ -156,6 +161,24 @@ TEST(GuestCode, HoldersOfTheMutexStopWhenTheyGiveItBack) {
     Mutex().unlock();
     thread.Resume();
   }
+  done = true;
+}
+
+TEST(GuestCode, SuspendersWaitOnlyWhileTheirRequestStands) {
+  std::atomic<int> holds{0};
+  std::atomic<bool> done{false};
+  TestThread holder([&] {
+    EXPECT_TRUE(RunGuestCode([&] {
+      Mutex().lock();
+      holds = 1;
+      while (!done) continue;
+      Mutex().unlock();
+    }));
+  });
+  WaitFor(holds, 1);
+  std::jthread suspender([&] { holder.Suspend(); });
+  while (holder.Resume() == 0) SwitchToThread();
+  suspender.join();
   done = true;
 }
 
