@@ -246,6 +246,9 @@ TEST_F(CommandsTest, TexturesKeepWhatIsCopiedIntoThem) {
     const std::vector<uint8_t> bytes = Pattern(rows * test.depth * row_size);
     const auto texture = gpu.CreateTexture(desc, bytes);
     const auto copy = gpu.CreateTexture(desc);
+    EXPECT_EQ(gpu.ReadTexture(copy.Get(), D3D12_RESOURCE_STATE_COPY_DEST),
+              std::vector<uint8_t>(bytes.size()))
+        << "new, format " << test.format;
     gpu.Run([&](ID3D12GraphicsCommandList& list) { list.CopyResource(copy.Get(), texture.Get()); });
     EXPECT_EQ(gpu.ReadTexture(copy.Get(), D3D12_RESOURCE_STATE_COPY_DEST), bytes)
         << "format " << test.format;
@@ -574,13 +577,24 @@ TEST_F(GraphicsTest, PixelShadersWriteDepthAndStencilForEachSample) {
   const D3D12_DEPTH_STENCIL_VIEW_DESC view_desc{.Format = DXGI_FORMAT_D24_UNORM_S8_UINT,
                                                 .ViewDimension = D3D12_DSV_DIMENSION_TEXTURE2DMS};
   gpu->CreateDepthStencilView(target.Get(), &view_desc, view);
-  const std::vector<uint8_t> pixel = shader_assembler::Assemble(
-      "ps",
-      "dcl_input_ps_sgv v1.x constant uint sample_index\ndcl_output oDepth\n"
-      "dcl_output oStencilRef\ndcl_temps 1\nutof r0.x, v1.x\nmad oDepth, r0.x, l(0.25), l(0.125)\n"
-      "iadd oStencilRef, v1.x, l(160)\nret\n");
+  struct Case {
+    const char* shader;
+    float depths[4];
+    uint32_t stencils[4];
+  };
+  constexpr Case kCases[] = {
+      {"dcl_input_ps_sgv v1.x constant uint sample_index\ndcl_output oDepth\n"
+       "dcl_output oStencilRef\ndcl_temps 1\nutof r0.x, v1.x\n"
+       "mad oDepth, r0.x, l(0.25), l(0.125)\niadd oStencilRef, v1.x, l(160)\nret\n",
+       {0.125f, 1, 1, 0.875f},
+       {160, 3, 3, 163}},
+      {"dcl_input_ps_siv v0.xyzw noperspective_sample position\ndcl_output oDepth\n"
+       "dcl_output oStencilRef\nmov oDepth, v0.x\nmov oStencilRef, l(7)\nret\n",
+       {0.375f, 1, 1, 0.625f},
+       {7, 3, 3, 7}},
+  };
   const auto root = gpu.CreateRootSignature({});
-  auto desc = PlainPipeline(root.Get(), Code(full_screen_vs), Code(pixel));
+  auto desc = PlainPipeline(root.Get(), Code(full_screen_vs), {});
   constexpr D3D12_DEPTH_STENCILOP_DESC kReplace{D3D12_STENCIL_OP_KEEP, D3D12_STENCIL_OP_KEEP,
                                                 D3D12_STENCIL_OP_REPLACE,
                                                 D3D12_COMPARISON_FUNC_ALWAYS};
@@ -598,9 +612,6 @@ TEST_F(GraphicsTest, PixelShadersWriteDepthAndStencilForEachSample) {
       .FrontFace = kReplace,
       .BackFace = kReplace,
   };
-  const auto pipeline = gpu.CreatePipeline(desc);
-  ASSERT_TRUE(pipeline);
-
   // Reads all samples back: a word of depth and one of stencil for each.
   const std::vector<uint8_t> reader = shader_assembler::Assemble(
       "cs",
@@ -628,34 +639,38 @@ TEST_F(GraphicsTest, PixelShadersWriteDepthAndStencilForEachSample) {
   const auto results =
       gpu.CreateBuffer(D3D12_HEAP_TYPE_DEFAULT, 32, D3D12_RESOURCE_FLAG_ALLOW_UNORDERED_ACCESS);
 
-  gpu.Run([&](ID3D12GraphicsCommandList& list) {
-    list.ClearDepthStencilView(view, D3D12_CLEAR_FLAG_DEPTH | D3D12_CLEAR_FLAG_STENCIL, 1, 3, 0,
-                               nullptr);
-    list.OMSetRenderTargets(0, nullptr, FALSE, &view);
-    list.RSSetViewports(1, &kViewport);
-    list.RSSetScissorRects(1, &kWholeTarget);
-    list.SetGraphicsRootSignature(root.Get());
-    list.SetPipelineState(pipeline.Get());
-    list.IASetPrimitiveTopology(D3D_PRIMITIVE_TOPOLOGY_TRIANGLELIST);
-    list.DrawInstanced(3, 1, 0, 0);
-    const D3D12_RESOURCE_BARRIER barrier =
-        Transition(target.Get(), D3D12_RESOURCE_STATE_DEPTH_WRITE,
-                   D3D12_RESOURCE_STATE_NON_PIXEL_SHADER_RESOURCE);
-    list.ResourceBarrier(1, &barrier);
-    ID3D12DescriptorHeap* const heaps[] = {views.heap.Get()};
-    list.SetDescriptorHeaps(1, heaps);
-    list.SetPipelineState(reader_pipeline.Get());
-    list.SetComputeRootSignature(reader_root.Get());
-    list.SetComputeRootDescriptorTable(0, views.At(0).gpu);
-    list.SetComputeRootUnorderedAccessView(1, results->GetGPUVirtualAddress());
-    list.Dispatch(4, 1, 1);
-  });
-  const auto words = As<uint32_t>(gpu.Read(results.Get()));
-  const float depths[] = {0.125f, 1, 1, 0.875f};
-  const uint32_t stencils[] = {160, 3, 3, 163};
-  for (int i = 0; i < 4; ++i) {
-    EXPECT_NEAR(std::bit_cast<float>(words[2 * i]), depths[i], 1e-6f) << i;
-    EXPECT_EQ(words[2 * i + 1], stencils[i]) << i;
+  for (const Case& test : kCases) {
+    const std::vector<uint8_t> pixel = shader_assembler::Assemble("ps", test.shader);
+    desc.PS = Code(pixel);
+    const auto pipeline = gpu.CreatePipeline(desc);
+    ASSERT_TRUE(pipeline);
+    gpu.Run([&](ID3D12GraphicsCommandList& list) {
+      list.ClearDepthStencilView(view, D3D12_CLEAR_FLAG_DEPTH | D3D12_CLEAR_FLAG_STENCIL, 1, 3, 0,
+                                 nullptr);
+      list.OMSetRenderTargets(0, nullptr, FALSE, &view);
+      list.RSSetViewports(1, &kViewport);
+      list.RSSetScissorRects(1, &kWholeTarget);
+      list.SetGraphicsRootSignature(root.Get());
+      list.SetPipelineState(pipeline.Get());
+      list.IASetPrimitiveTopology(D3D_PRIMITIVE_TOPOLOGY_TRIANGLELIST);
+      list.DrawInstanced(3, 1, 0, 0);
+      const D3D12_RESOURCE_BARRIER barrier =
+          Transition(target.Get(), D3D12_RESOURCE_STATE_DEPTH_WRITE,
+                     D3D12_RESOURCE_STATE_NON_PIXEL_SHADER_RESOURCE);
+      list.ResourceBarrier(1, &barrier);
+      ID3D12DescriptorHeap* const heaps[] = {views.heap.Get()};
+      list.SetDescriptorHeaps(1, heaps);
+      list.SetPipelineState(reader_pipeline.Get());
+      list.SetComputeRootSignature(reader_root.Get());
+      list.SetComputeRootDescriptorTable(0, views.At(0).gpu);
+      list.SetComputeRootUnorderedAccessView(1, results->GetGPUVirtualAddress());
+      list.Dispatch(4, 1, 1);
+    });
+    const auto words = As<uint32_t>(gpu.Read(results.Get()));
+    for (int i = 0; i < 4; ++i) {
+      EXPECT_NEAR(std::bit_cast<float>(words[2 * i]), test.depths[i], 1e-6f) << i;
+      EXPECT_EQ(words[2 * i + 1], test.stencils[i]) << i;
+    }
   }
 }
 

@@ -145,6 +145,9 @@ TEST_F(GraphicsTest, ListsTellTheirMistakesWhenTheyAreClosed) {
   const D3D12_TEXTURE_COPY_LOCATION too_large{buffer.Get(),
                                               D3D12_TEXTURE_COPY_TYPE_PLACED_FOOTPRINT,
                                               {{0, {DXGI_FORMAT_R8G8B8A8_UNORM, 4, 4, 1, 256}}}};
+  const D3D12_TEXTURE_COPY_LOCATION bytes{buffer.Get(),
+                                          D3D12_TEXTURE_COPY_TYPE_PLACED_FOOTPRINT,
+                                          {{0, {DXGI_FORMAT_R8_UNORM, 4, 1, 1, 256}}}};
   const D3D12_BOX outside{2, 2, 0, 5, 3, 1};
   ID3D12GraphicsCommandList& list = *gpu.list;
   const std::function<void()> mistakes[] = {
@@ -156,6 +159,8 @@ TEST_F(GraphicsTest, ListsTellTheirMistakesWhenTheyAreClosed) {
       [&] { list.CopyTextureRegion(&whole, 0, 0, 0, &whole, &outside); },
       [&] { list.CopyTextureRegion(&whole, 4, 0, 0, &whole, nullptr); },
       [&] { list.CopyTextureRegion(&whole, 0, 0, 0, &too_large, nullptr); },
+      [&] { list.CopyTextureRegion(&whole, 0, 0, 0, &bytes, nullptr); },
+      [&] { list.CopyTextureRegion(&bytes, 0, 0, 0, &bytes, nullptr); },
       [&] { list.Dispatch(65536, 1, 1); },
       [&] { list.SetGraphicsRootConstantBufferView(64, 0); },
       [&] { list.BeginQuery(nullptr, D3D12_QUERY_TYPE_OCCLUSION, 0); },

@@ -1130,7 +1130,7 @@ struct ID3D12Device : ID3D12Object {
   virtual HRESULT CheckFeatureSupport(D3D12_FEATURE feature, void* data, UINT size) = 0;
   virtual HRESULT GetDeviceRemovedReason() = 0;  // S_OK while it is there
 
-  // Zeroed unless the heap flags say otherwise, except for block-compressed textures.
+  // Zeroed unless the heap flags say otherwise.
   virtual HRESULT CreateCommittedResource(const D3D12_HEAP_PROPERTIES* heap_properties,
                                           D3D12_HEAP_FLAGS heap_flags,
                                           const D3D12_RESOURCE_DESC* desc,

@@ -29,8 +29,17 @@ bool IsInside(UINT64 offset, UINT64 size, const Resource& buffer) {
   return buffer.buffer() && offset <= end && size <= end - offset;
 }
 
-// The size of what a location names, in texels. Empty when there is nothing.
-VkExtent3D ExtentOf(const D3D12_TEXTURE_COPY_LOCATION& location) {
+// What a location names: a part of a texture, or of a buffer that stands for one. Without an extent
+// there is nothing.
+struct CopyPlace {
+  VkExtent3D extent{};
+  uint32_t block_bytes = 0;
+  uint32_t block_size = 0;
+  VkImageAspectFlags aspect = 0;  // none in buffers
+  uint32_t samples = 1;
+};
+
+CopyPlace PlaceOf(const D3D12_TEXTURE_COPY_LOCATION& location) {
   const auto* resource = static_cast<const Resource*>(location.pResource);
   if (!resource) return {};
   if (location.Type == D3D12_TEXTURE_COPY_TYPE_PLACED_FOOTPRINT) {
@@ -51,13 +60,24 @@ VkExtent3D ExtentOf(const D3D12_TEXTURE_COPY_LOCATION& location) {
         !IsInside(placed.Offset, footprint.RowPitch * (rows - 1) + row_size, *resource)) {
       return {};
     }
-    return {footprint.Width, footprint.Height, footprint.Depth};
+    return {{footprint.Width, footprint.Height, footprint.Depth},
+            format->block_bytes,
+            format->block_size};
   }
   if (!resource->image()) return {};
   const ResourceShape& shape = resource->shape();
   const UINT planes = shape.format->has_stencil() ? 2 : 1;
   if (location.SubresourceIndex >= shape.desc.MipLevels * shape.layers() * planes) return {};
-  return shape.Extent(SubresourceAt(shape, location.SubresourceIndex).level);
+  const Subresource place = SubresourceAt(shape, location.SubresourceIndex);
+  return {shape.Extent(place.level), shape.BlockBytes(place.plane), shape.format->block_size,
+          resource->AspectOf(place.plane), shape.desc.SampleDesc.Count};
+}
+
+// Bits are copied as they are, and buffers have no samples.
+bool AreAlike(const CopyPlace& a, const CopyPlace& b) {
+  const bool fits = a.aspect && b.aspect ? a.aspect == b.aspect : a.aspect || b.aspect;
+  return fits && a.block_bytes == b.block_bytes && a.block_size == b.block_size &&
+         a.samples == b.samples;
 }
 
 }  // namespace
@@ -146,18 +166,24 @@ void CommandList::CopyTextureRegion(const D3D12_TEXTURE_COPY_LOCATION* destinati
                                     UINT z, const D3D12_TEXTURE_COPY_LOCATION* source,
                                     const D3D12_BOX* source_box) {
   if (!destination || !source) return Fail("a texture copy has no location");
-  const VkExtent3D to = ExtentOf(*destination);
-  const VkExtent3D from = ExtentOf(*source);
+  const CopyPlace to_place = PlaceOf(*destination);
+  const CopyPlace from_place = PlaceOf(*source);
+  const VkExtent3D& to = to_place.extent;
+  const VkExtent3D& from = from_place.extent;
   const D3D12_BOX whole{0, 0, 0, from.width, from.height, from.depth};
   D3D12_BOX box = source_box ? *source_box : whole;
   if (from.width == 0 || box.right > from.width || box.bottom > from.height ||
       box.back > from.depth || x >= to.width || y >= to.height || z >= to.depth) {
     return Fail("a texture copy is outside what it copies");
   }
+  const UINT block = from_place.block_size;
+  if (!AreAlike(to_place, from_place) || x % block || y % block || box.left % block ||
+      box.top % block) {
+    return Fail("a texture copy has no texture, or its sides differ in their blocks");
+  }
   if (box.left >= box.right || box.top >= box.bottom || box.front >= box.back) return;
   // The footprints of compressed levels are whole blocks, which may stand out.
-  const Format* format = static_cast<Resource*>(destination->pResource)->shape().format;
-  const UINT overhang = format ? format->block_size - 1 : 0;
+  const UINT overhang = to_place.aspect ? block - 1 : 0;
   if (box.right - box.left > to.width - x + overhang ||
       box.bottom - box.top > to.height - y + overhang || box.back - box.front > to.depth - z) {
     return Fail("a texture copy does not fit into its destination");

@@ -26,7 +26,7 @@ CommandQueue::CommandQueue(Device& device) : device_(&device) {
 }
 
 CommandQueue::~CommandQueue() {
-  WaitUntilIdle();
+  Drain();
   {
     const std::lock_guard lock(lock_);
     is_ending_ = true;
@@ -63,16 +63,16 @@ void CommandQueue::Present(SwapChain& swap_chain, uint32_t buffer) {
   Push(Task{.swap_chain = &swap_chain, .buffer = buffer});
 }
 
-void CommandQueue::WaitUntilIdle() {
+void CommandQueue::Drain() {
   std::unique_lock lock(lock_);
-  task_ended_.wait(lock, [this] { return open_tasks_ == 0; });
+  task_ended_.wait(lock, [this, last = given_tasks_] { return ended_tasks_ >= last; });
 }
 
 void CommandQueue::Push(Task task) {
   {
     const std::lock_guard lock(lock_);
     tasks_.push_back(std::move(task));
-    ++open_tasks_;
+    ++given_tasks_;
   }
   task_added_.notify_one();
 }
@@ -164,7 +164,10 @@ void CommandQueue::CompleteSubmissions() {
     if (completion.submission && is_usable) {
       free_submissions_.push_back(std::move(completion.submission));
     }
-    if (completion.ends_task && --open_tasks_ == 0) task_ended_.notify_all();
+    if (completion.ends_task) {
+      ++ended_tasks_;
+      task_ended_.notify_all();
+    }
   }
 }
 

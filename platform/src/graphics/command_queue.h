@@ -37,7 +37,8 @@ class CommandQueue final : public NamedObject<ID3D12CommandQueue> {
 
   // Shows a buffer of the swap chain after all that was executed before.
   void Present(SwapChain& swap_chain, uint32_t buffer);
-  void WaitUntilIdle();
+  // Waits for all that was given to the queue before.
+  void Drain();
 
   // For the queue's thread. Null without memory.
   std::unique_ptr<Submission> BeginSubmission();
@@ -82,7 +83,8 @@ class CommandQueue final : public NamedObject<ID3D12CommandQueue> {
   std::deque<Task> tasks_;
   std::deque<Completion> completions_;
   std::vector<std::unique_ptr<Submission>> free_submissions_;
-  size_t open_tasks_ = 0;
+  uint64_t given_tasks_ = 0;
+  uint64_t ended_tasks_ = 0;
   bool is_ending_ = false;
 
   std::thread replay_thread_;

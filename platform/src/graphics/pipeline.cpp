@@ -506,6 +506,7 @@ VkPipeline Pipeline::CreateVariant(const TargetFormats& targets) const {
   const VulkanDevice& vulkan = device_->vulkan();
   std::vector<VkPipelineShaderStageCreateInfo> stages;
   uint32_t control_points = 0;
+  bool runs_per_sample = false;
   for (const StageCode& stage : stages_) {
     stages.push_back({
         .sType = VK_STRUCTURE_TYPE_PIPELINE_SHADER_STAGE_CREATE_INFO,
@@ -514,6 +515,7 @@ VkPipeline Pipeline::CreateVariant(const TargetFormats& targets) const {
         .pName = "main",
     });
     if (stage.shader.stage == Stage::kHull) control_points = stage.shader.input_control_points;
+    runs_per_sample |= stage.shader.runs_per_sample;
   }
 
   const VkPipelineVertexInputStateCreateInfo vertex_input{
@@ -551,6 +553,8 @@ VkPipeline Pipeline::CreateVariant(const TargetFormats& targets) const {
   const VkPipelineMultisampleStateCreateInfo multisample{
       .sType = VK_STRUCTURE_TYPE_PIPELINE_MULTISAMPLE_STATE_CREATE_INFO,
       .rasterizationSamples = samples_,
+      .sampleShadingEnable = runs_per_sample,
+      .minSampleShading = 1,
       .pSampleMask = &sample_mask_,
       .alphaToCoverageEnable = alpha_to_coverage_,
   };

@@ -86,11 +86,6 @@ bool HaveSameBytes(const std::vector<T>& a, const std::vector<T>& b) {
          (a.empty() || !std::memcmp(a.data(), b.data(), a.size() * sizeof(T)));
 }
 
-VkImageAspectFlags AspectOf(const Resource& texture, const Subresource& place) {
-  if (texture.aspects() & kColor) return kColor;
-  return place.plane ? kStencil : kDepth;
-}
-
 }  // namespace
 
 Replay::Replay(Device& device, Submission& submission)
@@ -135,10 +130,11 @@ void Replay::InitializeNewMemory() {
   for (auto& [image, each] : images) {
     const VkImageSubresourceRange range{each->aspects, 0, VK_REMAINING_MIP_LEVELS, 0,
                                         VK_REMAINING_ARRAY_LAYERS};
-    // The driver clears no compressed textures.
     const bool is_compressed = image->info().format >= VK_FORMAT_BC1_RGB_UNORM_BLOCK &&
                                image->info().format <= VK_FORMAT_BC7_SRGB_BLOCK;
-    if (each->zeroed && each->aspects & kColor && !is_compressed) {
+    if (each->zeroed && is_compressed) {
+      ClearCompressed(*image);
+    } else if (each->zeroed && each->aspects & kColor) {
       const VkClearColorValue zero{};
       vkCmdClearColorImage(commands_, image->handle(), VK_IMAGE_LAYOUT_GENERAL, &zero, 1, &range);
     } else if (each->zeroed && !(each->aspects & kColor)) {
@@ -148,6 +144,36 @@ void Replay::InitializeNewMemory() {
     }
     submission_.Keep(std::move(image));
   }
+}
+
+// The driver clears no compressed textures, so they are copied from a buffer of zeros.
+void Replay::ClearCompressed(const Image& image) {
+  constexpr uint32_t kBlockSize = 4;
+  constexpr uint32_t kLargestBlock = 16;
+  const VkImageCreateInfo& info = image.info();
+  const auto blocks = [](uint32_t texels) { return (texels + kBlockSize - 1) / kBlockSize; };
+  const VkDeviceSize size = VkDeviceSize{blocks(info.extent.width)} * blocks(info.extent.height) *
+                            info.extent.depth * kLargestBlock;
+  std::shared_ptr<Buffer> zeros = Buffer::Create(device_.memory(), MemoryKind::kUpload, size);
+  if (!zeros) {
+    failed_ = true;
+    return;
+  }
+  std::memset(zeros->data(), 0, size);
+  std::vector<VkBufferImageCopy> regions;
+  for (uint32_t level = 0; level < info.mipLevels; ++level) {
+    for (uint32_t layer = 0; layer < info.arrayLayers; ++layer) {
+      regions.push_back({
+          .imageSubresource = {kColor, level, layer, 1},
+          .imageExtent = {std::max(info.extent.width >> level, 1u),
+                          std::max(info.extent.height >> level, 1u),
+                          std::max(info.extent.depth >> level, 1u)},
+      });
+    }
+  }
+  vkCmdCopyBufferToImage(commands_, zeros->handle(), image.handle(), VK_IMAGE_LAYOUT_GENERAL,
+                         static_cast<uint32_t>(regions.size()), regions.data());
+  submission_.Keep(std::move(zeros));
 }
 
 void Replay::Run(const CommandStream& list) {
@@ -877,7 +903,7 @@ void Replay::Do(const command::CopyTexture& copy) {
                                static_cast<int32_t>(copy.box.front)};
   const auto layers = [](const Resource& texture, const D3D12_TEXTURE_COPY_LOCATION& location) {
     const Subresource place = SubresourceAt(texture.shape(), location.SubresourceIndex);
-    return VkImageSubresourceLayers{AspectOf(texture, place), place.level, place.layer, 1};
+    return VkImageSubresourceLayers{texture.AspectOf(place.plane), place.level, place.layer, 1};
   };
   if (from->image() && to->image()) {
     const VkImageCopy region{layers(*from, copy.source), from_offset, layers(*to, copy.destination),

@@ -67,6 +67,7 @@ class Replay {
   };
 
   void InitializeNewMemory();
+  void ClearCompressed(const Image& image);
   void ResetState();
 
   void Do(const command::Draw& draw);

@@ -51,7 +51,10 @@ const char* Describe(const D3D12_RESOURCE_DESC& desc, ResourceShape& shape) {
     return "textures have two or three dimensions";
   }
   shape.format = FindFormat(desc.Format);
-  if (!shape.format) return "a texture's format is not supported";
+  // The rows of three-component texels cannot be as far apart as copies have them.
+  if (!shape.format || !std::has_single_bit(shape.format->block_bytes)) {
+    return "a texture's format is not supported";
+  }
   if (desc.Layout != D3D12_TEXTURE_LAYOUT_UNKNOWN) return "a texture's layout is the device's own";
   const uint32_t size_limit = is_volume ? kMaximumVolumeSize : kMaximumTextureSize;
   if (desc.Width > size_limit || desc.Height > size_limit ||
@@ -89,17 +92,14 @@ void CopyableFootprints(const ResourceShape& shape, UINT index, UINT count, UINT
       const Subresource place = SubresourceAt(shape, index + i);
       const VkExtent3D extent = shape.Extent(place.level);
       const uint32_t block = shape.format->block_size;
-      uint32_t block_bytes = shape.format->block_bytes;
       if (shape.format->has_stencil()) {
-        // Depth and stencil are copied apart, the one as words, the other as bytes.
-        block_bytes = place.plane ? 1 : 4;
         footprint.Format = place.plane ? DXGI_FORMAT_R8_TYPELESS : DXGI_FORMAT_R32_TYPELESS;
       }
       footprint.Width = static_cast<UINT>(RoundUp(extent.width, block));
       footprint.Height = static_cast<UINT>(RoundUp(extent.height, block));
       footprint.Depth = extent.depth;
       rows = footprint.Height / block;
-      row_size = uint64_t{footprint.Width / block} * block_bytes;
+      row_size = uint64_t{footprint.Width / block} * shape.BlockBytes(place.plane);
     }
     footprint.RowPitch = static_cast<UINT>(RoundUp(row_size, D3D12_TEXTURE_DATA_PITCH_ALIGNMENT));
     offset = RoundUp(end, D3D12_TEXTURE_DATA_PLACEMENT_ALIGNMENT);

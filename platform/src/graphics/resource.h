@@ -22,6 +22,10 @@ struct ResourceShape {
   }
   // Of a mip level, in texels.
   VkExtent3D Extent(uint32_t level) const;
+  // Depth and stencil are copied apart, the one as words, the other as bytes.
+  uint32_t BlockBytes(uint32_t plane) const {
+    return !format->has_stencil() ? format->block_bytes : plane ? 1 : 4;
+  }
 };
 
 // Says why a description is not valid; null when it is.
@@ -53,6 +57,10 @@ class Resource final : public NamedObject<ID3D12Resource> {
   const std::shared_ptr<Buffer>& buffer() const { return buffer_; }  // null for textures
   const std::shared_ptr<Image>& image() const { return image_; }     // null for buffers
   VkImageAspectFlags aspects() const { return aspects_; }
+  VkImageAspectFlags AspectOf(uint32_t plane) const {
+    if (aspects_ & VK_IMAGE_ASPECT_COLOR_BIT) return VK_IMAGE_ASPECT_COLOR_BIT;
+    return plane ? VK_IMAGE_ASPECT_STENCIL_BIT : VK_IMAGE_ASPECT_DEPTH_BIT;
+  }
 
  private:
   ~Resource() override;

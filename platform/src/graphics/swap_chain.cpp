@@ -28,7 +28,7 @@ HRESULT SwapChain::Create(CommandQueue& queue, HWND window, const DXGI_SWAP_CHAI
 SwapChain::SwapChain(CommandQueue& queue, const DXGI_SWAP_CHAIN_DESC1& desc)
     : queue_(&queue), desc_(desc) {}
 
-SwapChain::~SwapChain() { queue_->WaitUntilIdle(); }
+SwapChain::~SwapChain() { queue_->Drain(); }
 
 HRESULT SwapChain::CreateBuffers() {
   const D3D12_HEAP_PROPERTIES heap{.Type = D3D12_HEAP_TYPE_DEFAULT};
@@ -81,7 +81,7 @@ HRESULT SwapChain::ResizeBuffers(UINT buffer_count, UINT width, UINT height, DXG
     Explain("a swap chain is resized while its buffers are in use");
     return DXGI_ERROR_INVALID_CALL;
   }
-  queue_->WaitUntilIdle();
+  queue_->Drain();
   if (buffer_count) desc_.BufferCount = buffer_count;
   if (format != DXGI_FORMAT_UNKNOWN) desc_.Format = format;
   // Without a size the buffers take the window's.

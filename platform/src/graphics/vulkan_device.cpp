@@ -336,7 +336,9 @@ VkDeviceMemory VulkanDevice::Allocate(const VkMemoryRequirements& needs,
                                       VkMemoryPropertyFlags wanted,
                                       VkMemoryPropertyFlags preferred) const {
   const auto type = FindMemoryType(needs.memoryTypeBits, wanted, preferred);
-  if (!type) return VK_NULL_HANDLE;
+  if (!type || needs.size > memory_.memoryHeaps[memory_.memoryTypes[*type].heapIndex].size) {
+    return VK_NULL_HANDLE;
+  }
   const VkMemoryAllocateFlagsInfo flags{
       .sType = VK_STRUCTURE_TYPE_MEMORY_ALLOCATE_FLAGS_INFO,
       .flags = VK_MEMORY_ALLOCATE_DEVICE_ADDRESS_BIT,
@@ -366,6 +368,11 @@ VkResult VulkanDevice::Submit(VkCommandBuffer commands, VkSemaphore wait, VkSema
   };
   const std::lock_guard lock(queue_lock_);
   return vkQueueSubmit(queue_, 1, &submit, fence);
+}
+
+void VulkanDevice::WaitIdle() {
+  const std::lock_guard lock(queue_lock_);
+  vkDeviceWaitIdle(handle_);
 }
 
 VkResult VulkanDevice::Present(VkSwapchainKHR swap_chain, uint32_t image, VkSemaphore wait) {

@@ -57,6 +57,7 @@ class VulkanDevice {
 
   VkResult Submit(VkCommandBuffer commands, VkSemaphore wait, VkSemaphore signal, VkFence fence);
   VkResult Present(VkSwapchainKHR swap_chain, uint32_t image, VkSemaphore wait);
+  void WaitIdle();
 
  private:
   VulkanDevice() = default;

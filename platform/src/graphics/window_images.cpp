@@ -74,9 +74,9 @@ VkSemaphore WindowImages::CreateSemaphore() const {
 }
 
 void WindowImages::Disconnect() {
-  const VulkanDevice& vulkan = queue_.device().vulkan();
   if (!swap_chain_) return;
-  vkDeviceWaitIdle(vulkan);
+  VulkanDevice& vulkan = queue_.device().vulkan();
+  vulkan.WaitIdle();
   for (const Slot& slot : slots_) {
     vkDestroySemaphore(vulkan, slot.acquired, nullptr);
     vkDestroySemaphore(vulkan, slot.copied, nullptr);
@@ -170,6 +170,7 @@ void WindowImages::Show(Image& frame) {
   if (!submission) return;
   Copy(submission->commands(), frame, slot.image);
   queue_.Submit(std::move(submission), slot.acquired, slot.copied);
+  if (FAILED(queue_.device().GetDeviceRemovedReason())) return;
   result = queue_.device().vulkan().Present(swap_chain_, index, slot.copied);
   if (result == VK_ERROR_OUT_OF_DATE_KHR || result == VK_SUBOPTIMAL_KHR) Disconnect();
 }
