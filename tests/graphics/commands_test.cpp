@@ -615,19 +615,19 @@ TEST_F(GraphicsTest, PixelShadersWriteDepthAndStencilForEachSample) {
   // Reads all samples back: a word of depth and one of stencil for each.
   const std::vector<uint8_t> reader = shader_assembler::Assemble(
       "cs",
-      "dcl_resource t0 2dms float\ndcl_resource t1 2dms uint\ndcl_uav_raw u0\n"
-      "dcl_input vThreadID.x\ndcl_temps 3\ndcl_thread_group 1 1 1\nmov r0, l(0, 0, 0, 0)\n"
+      "dcl_resource t0 2dms float\ndcl_resource t1 2dms uint\ndcl_uav_typed u0 buffer uint\n"
+      "dcl_input vThreadID.x\ndcl_temps 2\ndcl_thread_group 1 1 1\nmov r0, l(0, 0, 0, 0)\n"
       "ld_ms r1.x, r0, t0, vThreadID.x\nld_ms r1.y, r0, t1, vThreadID.x\n"
-      "ishl r2.x, vThreadID.x, l(3)\nstore_raw u0.xy, r2.x, r1.xy\nret\n");
-  const D3D12_DESCRIPTOR_RANGE ranges[] = {{D3D12_DESCRIPTOR_RANGE_TYPE_SRV, 2, 0, 0, 0}};
+      "store_uav_typed u0, vThreadID.x, r1.xyyy\nret\n");
+  const D3D12_DESCRIPTOR_RANGE ranges[] = {{D3D12_DESCRIPTOR_RANGE_TYPE_SRV, 2, 0, 0, 0},
+                                           {D3D12_DESCRIPTOR_RANGE_TYPE_UAV, 1, 0, 0, 2}};
   const D3D12_ROOT_PARAMETER parameters[] = {
-      {.ParameterType = D3D12_ROOT_PARAMETER_TYPE_DESCRIPTOR_TABLE, .DescriptorTable = {1, ranges}},
-      {.ParameterType = D3D12_ROOT_PARAMETER_TYPE_UAV},
+      {.ParameterType = D3D12_ROOT_PARAMETER_TYPE_DESCRIPTOR_TABLE, .DescriptorTable = {2, ranges}},
   };
   const auto reader_root = gpu.CreateRootSignature(parameters);
   const auto reader_pipeline = gpu.CreatePipeline(reader_root.Get(), Code(reader));
   ASSERT_TRUE(reader_pipeline);
-  Descriptors views = gpu.CreateDescriptors(D3D12_DESCRIPTOR_HEAP_TYPE_CBV_SRV_UAV, 2);
+  Descriptors views = gpu.CreateDescriptors(D3D12_DESCRIPTOR_HEAP_TYPE_CBV_SRV_UAV, 3);
   D3D12_SHADER_RESOURCE_VIEW_DESC resource{
       .Format = DXGI_FORMAT_R24_UNORM_X8_TYPELESS,
       .ViewDimension = D3D12_SRV_DIMENSION_TEXTURE2DMS,
@@ -638,6 +638,10 @@ TEST_F(GraphicsTest, PixelShadersWriteDepthAndStencilForEachSample) {
   gpu->CreateShaderResourceView(target.Get(), &resource, views.At(1).cpu);
   const auto results =
       gpu.CreateBuffer(D3D12_HEAP_TYPE_DEFAULT, 32, D3D12_RESOURCE_FLAG_ALLOW_UNORDERED_ACCESS);
+  const D3D12_UNORDERED_ACCESS_VIEW_DESC pairs{.Format = DXGI_FORMAT_R32G32_UINT,
+                                               .ViewDimension = D3D12_UAV_DIMENSION_BUFFER,
+                                               .Buffer = {.NumElements = 4}};
+  gpu->CreateUnorderedAccessView(results.Get(), nullptr, &pairs, views.At(2).cpu);
 
   for (const Case& test : kCases) {
     const std::vector<uint8_t> pixel = shader_assembler::Assemble("ps", test.shader);
@@ -663,7 +667,6 @@ TEST_F(GraphicsTest, PixelShadersWriteDepthAndStencilForEachSample) {
       list.SetPipelineState(reader_pipeline.Get());
       list.SetComputeRootSignature(reader_root.Get());
       list.SetComputeRootDescriptorTable(0, views.At(0).gpu);
-      list.SetComputeRootUnorderedAccessView(1, results->GetGPUVirtualAddress());
       list.Dispatch(4, 1, 1);
     });
     const auto words = As<uint32_t>(gpu.Read(results.Get()));

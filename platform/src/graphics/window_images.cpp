@@ -4,6 +4,7 @@
 
 #include "command_queue.h"
 #include "device.h"
+#include "replay.h"
 
 namespace platform::graphics {
 namespace {
@@ -168,6 +169,8 @@ void WindowImages::Show(Image& frame) {
 
   std::unique_ptr<Submission> submission = queue_.BeginSubmission();
   if (!submission) return;
+  // Orders the copy after what was drawn, and begins the life of a frame that nothing was drawn to.
+  Replay(queue_.device(), *submission).Finish();
   Copy(submission->commands(), frame, slot.image);
   queue_.Submit(std::move(submission), slot.acquired, slot.copied);
   if (FAILED(queue_.device().GetDeviceRemovedReason())) return;
