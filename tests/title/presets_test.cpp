@@ -18,22 +18,6 @@ class Title final : public Qx4MpApp {
   using Qx4MpApp::Qx4MpApp;
 };
 
-// Flags of systems that this program may not have.
-void MakeSure(const char* name) {
-  static std::map<std::string, std::string> values;
-  if (zub::cvar::FindFlag(name)) return;
-  std::string& value = values.try_emplace(name, "1").first->second;
-  zub::cvar::RegisterFlag({.name = name,
-                           .type = zub::cvar::FlagType::kString,
-                           .parse =
-                               [&value](std::string_view text) {
-                                 value = text;
-                                 return true;
-                               },
-                           .format = [&value] { return value; },
-                           .default_value = "1"});
-}
-
 TEST(TitlePresets, DrawTheAskedResolution) {
   using Flags = std::map<std::string, std::string>;
   const auto resolution = [](const char* width, const char* height) {
@@ -49,7 +33,11 @@ TEST(TitlePresets, DrawTheAskedResolution) {
         {"video_mode_height", "1080"},
         {"draw_resolution_scale_x", "1"},
         {"qx4_force_screen_filter_quads_off", "true"},
-        {"qx4_force_glow_off", "true"}}},
+        {"qx4_force_glow_off", "true"},
+        {"gamma_render_target_as_unorm16", "false"},
+        {"mnk_mode", "true"},
+        {"mnk_menu_direct_hover_padding", "-2.000000"},
+        {"keybind_b", "Control"}}},
       {resolution("2560", "1440"),
        {{"video_mode_width", "2560"},
         {"draw_resolution_scale_x", "2"},
@@ -65,8 +53,6 @@ TEST(TitlePresets, DrawTheAskedResolution) {
       {{{"qx4_internal_resolution_patch", "false"}},
        {{"video_mode_width", "1280"}, {"qx4_force_glow_off", "false"}}},
   };
-  MakeSure("draw_resolution_scale_x");
-  MakeSure("draw_resolution_scale_y");
   NoLoop context;
   Title title(context);
   for (const auto& test : cases) {
