@@ -59,6 +59,8 @@ class TestDrawer final : public ui::ImmediateDrawer {
 
 class TestGraphics final : public system::IGraphicsSystem, private ui::GraphicsProvider {
  public:
+  static inline bool has_gpu = true;
+
   ~TestGraphics() override { (*record)("graphics gone"); }
   X_STATUS SetupPresentation(ui::WindowedAppContext*) override {
     (*record)("graphics: presentation");
@@ -67,7 +69,7 @@ class TestGraphics final : public system::IGraphicsSystem, private ui::GraphicsP
   }
   X_STATUS SetupGuestGpu(runtime::FunctionDispatcher*, system::KernelState*) override {
     (*record)("graphics: gpu");
-    return X_STATUS_SUCCESS;
+    return has_gpu ? X_STATUS_SUCCESS : X_STATUS_UNSUCCESSFUL;
   }
   void Shutdown() override { (*record)("graphics: shutdown"); }
   ui::GraphicsProvider* provider() const override { return const_cast<TestGraphics*>(this); }
@@ -326,6 +328,17 @@ TEST_F(App, SaysWhyItDoesNotStart) {
     EXPECT_EQ(Run({std::string("--game_data_root=") + test.folder}), 1);
     EXPECT_THAT(Log(), HasSubstr(test.message));
   }
+}
+
+// The window lets go of the presenter before that goes.
+TEST_F(App, EndsInOrderWithoutAGpu) {
+  TestGraphics::has_gpu = false;
+  EXPECT_EQ(Run({"--game_data_root=game"}), 1);
+  const auto steps = record_.steps();
+  EXPECT_THAT(std::vector(std::find(steps.begin(), steps.end(), "graphics: gpu"), steps.end()),
+              ElementsAre("graphics: gpu", "OnPreDestroy", "drawer detached", "drawer gone",
+                          "presenter: detached", "graphics: shutdown", "audio: shutdown",
+                          "input: shutdown", "graphics gone", "~"));
 }
 
 TEST_F(App, FindsTheGameAround) {

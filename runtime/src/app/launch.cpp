@@ -47,8 +47,6 @@ bool ZubApp::ConstructRuntime(const PathConfig& paths) {
     return Refuse(fmt::format("--game_data_root does not exist: {}", PathToUtf8(game_folder)));
   }
 
-  // One at a time: an earlier one ends first.
-  runtime_.reset();
   runtime_ = std::make_unique<Runtime>(game_folder, paths.user_data_root, paths.update_data_root,
                                        paths.cache_root);
   runtime_->host() = {app_context(), window_.get(), imgui_drawer_.get()};
@@ -126,7 +124,8 @@ void ZubApp::WaitForTitle(system::object_ref<system::XThread> main_thread) {
   thread::Wait(main_thread->HostWaitHandle(), false);
   OnMainThreadExited(main_thread.get());
   ZUB_INFO(Core, "Execution complete");
-  if (!shutting_down_) app_context()->RunOnUIThread([this] { app_context()->QuitUILoop(); });
+  if (shutting_down_) return;
+  app_context()->RunOnUIThread([context = app_context()] { context->QuitUILoop(); });
 }
 
 }  // namespace zub

@@ -45,24 +45,23 @@ Runtime::Runtime(std::filesystem::path game_data_root, std::filesystem::path use
 Runtime::~Runtime() { Shutdown(); }
 
 X_STATUS Runtime::Setup(const PPCImageInfo& image_info, RuntimeConfig config) {
+  // From here on it is the runtime's, also when the set-up fails: the application's window shows
+  // what it presents until the application ends both.
+  graphics_system_ = std::move(config.graphics_system);
   if (instance_) {
     ZUB_ERROR(Sys, "The process has a runtime already");
     return X_STATUS_UNSUCCESSFUL;
   }
   instance_ = this;
   image_info_ = image_info;
-  if (!SetupSystems(std::move(config)) || !RegisterFunctions()) {
-    Shutdown();
-    return X_STATUS_UNSUCCESSFUL;
-  }
+  if (!SetupSystems(config) || !RegisterFunctions()) return X_STATUS_UNSUCCESSFUL;
   ZUB_DEBUG(Sys, "Runtime setup complete (code: {:08X}-{:08X}, image: {:08X}-{:08X})",
             image_info.code_base, image_info.code_base + image_info.code_size,
             image_info.image_base, image_info.image_base + image_info.image_size);
   return X_STATUS_SUCCESS;
 }
 
-bool Runtime::SetupSystems(RuntimeConfig config) {
-  graphics_system_ = std::move(config.graphics_system);
+bool Runtime::SetupSystems(const RuntimeConfig& config) {
   thread::EnableAllProcessorAffinity();
   thread::SetGuestExceptionCaptureEnabled(true);
   GuestClock::SetGuestTicksPerSecond(kGuestTicksPerSecond);

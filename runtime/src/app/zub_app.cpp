@@ -29,7 +29,8 @@ bool ZubApp::InitializeApp() {
 
 ZubApp::ResumeCallback ZubApp::MakeResumeCallback() {
   return [this](const PathConfig& paths) {
-    if (shutting_down_) return;
+    // Once only: the runtime takes what it is configured with.
+    if (shutting_down_ || runtime_) return;
     if (ConstructRuntime(paths)) {
       LaunchModule();
     } else {

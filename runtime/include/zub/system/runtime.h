@@ -94,7 +94,7 @@ class Runtime {
   const std::filesystem::path& cache_root() const { return cache_root_; }
 
  private:
-  bool SetupSystems(RuntimeConfig config);
+  bool SetupSystems(const RuntimeConfig& config);
   template <class System, class Start>
   void StartOptional(std::unique_ptr<System>& system, const char* name, Start start);
   bool MountFolders();
