@@ -116,6 +116,14 @@ TEST_F(ObjectExports, DuplicatesAndQueries) {
     EXPECT_EQ(guest.Call("NtDuplicateObject", event, copy, 0), X_STATUS_INVALID_HANDLE);
     EXPECT_EQ(*copy, 0xFFFFFFFF);
 
+    // A thread's duplicate outlives the thread.
+    guest.Call("ExCreateThread", copy, 0, kNull, 0, GuestKernel::kRunBody,
+               GuestKernel::AddBody([] {}), system::kCreateSuspended);
+    EXPECT_EQ(guest.Call("NtDuplicateObject", *copy, copy, 1), X_STATUS_SUCCESS);
+    EXPECT_EQ(guest.Call("NtResumeThread", *copy, kNull), X_STATUS_SUCCESS);
+    EXPECT_EQ(guest.Call("NtWaitForSingleObjectEx", *copy, 1, 0, kNull), X_STATUS_SUCCESS);
+    EXPECT_TRUE(IsOpen(*copy));
+
     const auto header = guest.New<KEVENT>();
     const auto opened = guest.New<be_u32>();
     EXPECT_EQ(guest.Call("ObOpenObjectByPointer", header, opened), X_STATUS_SUCCESS);

@@ -127,7 +127,8 @@ X_STATUS NtDuplicateObject_entry(uint32_t source_handle, MappedPtr<be_u32> out_h
   uint32_t new_handle = kNoHandle;
   const X_STATUS status = Table()->CloneHandle(source_handle, &new_handle);
   if (out_handle) *out_handle = new_handle;
-  if (options == kDuplicateCloseSource) Table()->RemoveHandle(source_handle);
+  // Once, as the caller opened it: others may hold the same handle, and so does a running thread.
+  if (options == kDuplicateCloseSource) Table()->DropHandleReference(source_handle);
   return status;
 }
 ZUB_EXPORT(NtDuplicateObject);
