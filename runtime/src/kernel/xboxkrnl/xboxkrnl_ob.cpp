@@ -1,7 +1,8 @@
 // The object manager: handles and names, and the pointers that the guest holds to kernel objects.
 //
 // Such a pointer is the address of the object's record in guest memory. Holding one counts as a
-// reference on the object's first handle.
+// reference on the object's first handle, so none is given out for an object that has lost its last
+// one and lives only as long as somebody waits on it.
 
 #include <string>
 
@@ -69,8 +70,7 @@ X_STATUS ObOpenObjectByPointer_entry(MappedPtr<DISPATCHER_HEADER> header,
                                      MappedPtr<be_u32> out_handle) {
   if (!header || !out_handle) return X_STATUS_INVALID_PARAMETER;
   const auto object = XObject::FromGuestObject(KernelState::Shared(), header.get());
-  if (!object) return X_STATUS_UNSUCCESSFUL;
-  object->AddHandleReference();
+  if (!object || XFailed(object->AddHandleReference())) return X_STATUS_UNSUCCESSFUL;
   *out_handle = object->handle();
   return X_STATUS_SUCCESS;
 }
@@ -79,8 +79,7 @@ ZUB_EXPORT(ObOpenObjectByPointer);
 X_STATUS ObLookupThreadByThreadId_entry(uint32_t thread_id, MappedPtr<be_u32> out_object) {
   if (!out_object) return X_STATUS_INVALID_PARAMETER;
   const auto thread = KernelState::Shared()->FindThreadById(thread_id);
-  if (!thread) return X_STATUS_NOT_FOUND;
-  thread->AddHandleReference();
+  if (!thread || XFailed(thread->AddHandleReference())) return X_STATUS_NOT_FOUND;
   *out_object = thread->guest_object();
   return X_STATUS_SUCCESS;
 }
@@ -93,7 +92,7 @@ X_STATUS ObReferenceObjectByHandle_entry(uint32_t handle, uint32_t object_type,
   if (!object) return X_STATUS_INVALID_HANDLE;
   const uint32_t own_type = TypeRecordOf(object->ObjectType());
   if (object_type && own_type && object_type != own_type) return X_STATUS_OBJECT_TYPE_MISMATCH;
-  object->AddHandleReference();
+  if (XFailed(object->AddHandleReference())) return X_STATUS_INVALID_HANDLE;
   if (out_object) *out_object = object->guest_object();
   ZUB_NOISY(Krnl, "[ObReferenceObjectByHandle] -> 0x0 obj={:#x}", object->guest_object());
   return X_STATUS_SUCCESS;

@@ -23,6 +23,7 @@ using system::XObject;
 using system::XThread;
 
 constexpr uint32_t kMinimumStackSize = 0x4000;
+constexpr uint32_t kMaximumStackSize = 0xFFFFF000;  // more than there is memory for
 constexpr uint32_t kNoTlsSlot = 0xFFFFFFFF;
 
 object_ref<XThread> ThreadOfRecord(MappedPtr<KTHREAD> record) {
@@ -56,12 +57,12 @@ X_STATUS ExCreateThread_entry(MappedPtr<be_u32> out_handle, uint32_t stack_size,
   }
   // Sizes near 4 GiB must not wrap to small ones: their creation has to fail.
   const uint64_t rounded_size = (uint64_t{stack_size} + 0xFFF) & ~uint64_t{0xFFF};
-  if (rounded_size > 0xFFFFF000) return X_STATUS_NO_MEMORY;
+  stack_size = static_cast<uint32_t>(
+      std::clamp<uint64_t>(rounded_size, kMinimumStackSize, kMaximumStackSize));
 
   const auto thread = MakeObject<XThread>(
-      kernel_state, std::max(static_cast<uint32_t>(rounded_size), kMinimumStackSize),
-      startup_routine, start_address, start_context, creation_flags, true, false,
-      kernel_state->kernel_block_address() + static_cast<uint32_t>(process));
+      kernel_state, stack_size, startup_routine, start_address, start_context, creation_flags, true,
+      false, kernel_state->kernel_block_address() + static_cast<uint32_t>(process));
   const X_STATUS status = thread->Create();
   if (XFailed(status)) {
     ZUB_ERROR(Krnl, "Thread creation failed: {:08X}", status);
