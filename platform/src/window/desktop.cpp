@@ -23,6 +23,15 @@ namespace {
 
 constexpr uint32_t kBaseDpi = 96;
 
+WindowEvent MakeKeyEvent(WindowEvent::Kind kind, uint16_t key, SDL_Keymod modifiers) {
+  return {.kind = kind,
+          .key = key,
+          .shift = (modifiers & SDL_KMOD_SHIFT) != 0,
+          .control = (modifiers & SDL_KMOD_CTRL) != 0,
+          .alt = (modifiers & SDL_KMOD_ALT) != 0,
+          .super = (modifiers & SDL_KMOD_LGUI) != 0};
+}
+
 uint32_t DpiOfScale(float scale) {
   return scale > 0 ? static_cast<uint32_t>(std::lround(scale * kBaseDpi)) : kBaseDpi;
 }
@@ -325,7 +334,7 @@ void SdlDesktop::SendText(SDL_WindowID id, const char* text) {
   char* units = SDL_iconv_string("UTF-16LE", "UTF-8", text, SDL_strlen(text) + 1);
   if (!units) return;
   for (const auto* unit = reinterpret_cast<const uint16_t*>(units); *unit; ++unit) {
-    Send(id, {.kind = WindowEvent::Kind::kCharacter, .key = *unit});
+    Send(id, MakeKeyEvent(WindowEvent::Kind::kCharacter, *unit, SDL_GetModState()));
   }
   SDL_free(units);
 }
@@ -333,19 +342,15 @@ void SdlDesktop::SendText(SDL_WindowID id, const char* text) {
 void SdlDesktop::HandleKey(const SDL_KeyboardEvent& event) {
   const uint16_t key = VirtualKeyOf(event);
   if (!key) return;
-  const auto make = [&](WindowEvent::Kind kind) {
-    return WindowEvent{.kind = kind,
-                       .key = key,
-                       .was_down = !event.down || event.repeat,
-                       .shift = (event.mod & SDL_KMOD_SHIFT) != 0,
-                       .control = (event.mod & SDL_KMOD_CTRL) != 0,
-                       .alt = (event.mod & SDL_KMOD_ALT) != 0,
-                       .super = (event.mod & SDL_KMOD_LGUI) != 0};
+  const auto send = [&](WindowEvent::Kind kind) {
+    WindowEvent sent = MakeKeyEvent(kind, key, event.mod);
+    sent.was_down = !event.down || event.repeat;
+    Send(event.windowID, sent);
   };
-  Send(event.windowID, make(event.down ? WindowEvent::Kind::kKeyDown : WindowEvent::Kind::kKeyUp));
+  send(event.down ? WindowEvent::Kind::kKeyDown : WindowEvent::Kind::kKeyUp);
   // These keys are characters too, though no input method says so.
   const bool is_character = key == VK_BACK || key == VK_TAB || key == VK_RETURN || key == VK_ESCAPE;
-  if (event.down && is_character) Send(event.windowID, make(WindowEvent::Kind::kCharacter));
+  if (event.down && is_character) send(WindowEvent::Kind::kCharacter);
 }
 
 void SdlDesktop::HandleWindowEvent(const SDL_WindowEvent& event) {

@@ -6,7 +6,6 @@
 #include <algorithm>
 
 #include "zub/core/host_files.h"
-#include "zub/core/log.h"
 
 namespace zub::ui {
 namespace {
@@ -59,10 +58,7 @@ SIZE HostWindow::PhysicalDesiredSize() const {
 bool HostWindow::OpenImpl() {
   dpi_ = desktop_.Dpi();
   window_ = desktop_.MakeWindow(title(), PhysicalDesiredSize(), this);
-  if (!window_) {
-    ZUB_ERROR(Core, "The host could not make a window");
-    return false;
-  }
+  if (!window_) return false;
   // It may have come up on a display of another density.
   if (const uint32_t dpi = window_->Dpi(); dpi != dpi_) {
     dpi_ = dpi;

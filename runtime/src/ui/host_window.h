@@ -17,7 +17,9 @@ class HostWindow final : public Window, private platform::WindowEventHandler {
   HWND NativeHandle() const override { return window_.get(); }
   uint32_t CurrentDpi() const override { return dpi_; }
   void ApplyCloseRequest() override;
-  void ApplyPaintRequest() override { window_->RequestPaint(); }
+  void ApplyPaintRequest() override {
+    if (window_) window_->RequestPaint();
+  }
 
  protected:
   bool OpenImpl() override;
