@@ -217,8 +217,16 @@ TEST_F(ImageLoader, SaysWhyItRefusesAnImage) {
   std::unique_ptr<runtime::GuestImage> second;
   EXPECT_EQ(load("game:\\title.xex", &second), X_STATUS_INVALID_IMAGE_FORMAT);
 
-  // Functions of another image.
   image.reset();
+  const Bytes encrypted = WriteImage(SomeImage(), {kLzx, kKey});
+  for (const char* key : {"", "missing.txt", "wrong.txt", "short.txt"}) {
+    std::ofstream("wrong.txt") << "00112233445566778899AABBCCDDEEFE";
+    std::ofstream("short.txt") << "0011";
+    FLAGS(image_key_file) = key;
+    EXPECT_EQ(Load(encrypted), X_STATUS_INVALID_IMAGE_FORMAT) << key;
+  }
+
+  // Functions of another image.
   const struct {
     uint32_t size;
     uint32_t function;
@@ -233,14 +241,6 @@ TEST_F(ImageLoader, SaysWhyItRefusesAnImage) {
         .image_base = 0x82000000, .image_size = size, .func_mappings = functions};
     load = runtime::MakeGuestImageLoader({&memory, &file_system, &export_tables, &program});
     EXPECT_EQ(Load(plain), status);
-  }
-
-  const Bytes encrypted = WriteImage(SomeImage(), {kLzx, kKey});
-  for (const char* key : {"", "missing.txt", "wrong.txt", "short.txt"}) {
-    std::ofstream("wrong.txt") << "00112233445566778899AABBCCDDEEFE";
-    std::ofstream("short.txt") << "0011";
-    FLAGS(image_key_file) = key;
-    EXPECT_EQ(Load(encrypted), X_STATUS_INVALID_IMAGE_FORMAT) << key;
   }
 }
 

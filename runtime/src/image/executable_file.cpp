@@ -44,18 +44,7 @@ std::vector<uint8_t> Decrypt(Bytes data, const ImageKey& key, const uint8_t* enc
   return decrypted;
 }
 
-// A file's data after its header: decrypted, and still compressed.
-struct FileData {
-  Bytes header;
-  Bytes format;  // the FileFormat with what follows it
-  std::vector<uint8_t> data;
-
-  Compression compression() const {
-    return static_cast<Compression>(RecordAt<FileFormat>(format, 0)->compression.value());
-  }
-};
-
-std::string ReadFileData(Bytes file, const std::optional<ImageKey>& key, FileData* out) {
+std::string ReadPacked(Bytes file, const std::optional<ImageKey>& key, PackedExecutable* out) {
   const auto* header = RecordAt<Header>(file, 0);
   if (!header || header->magic != kMagic) return "it is no executable image";
   if (header->header_size > file.size() || header->header_size > kLargestHeader) {
@@ -79,29 +68,30 @@ std::string ReadFileData(Bytes file, const std::optional<ImageKey>& key, FileDat
   return {};
 }
 
-std::string ExpandZeros(const FileData& file, std::vector<uint8_t>* image) {
+std::string ExpandZeros(const PackedExecutable& file, std::span<uint8_t> image) {
   const uint32_t count =
       (RecordAt<FileFormat>(file.format, 0)->size - sizeof(FileFormat)) / sizeof(ZerosLeftOutBlock);
   const auto blocks = RecordsAt<ZerosLeftOutBlock>(file.format, sizeof(FileFormat), count);
   if (blocks.size() != count) return "its list of blocks is broken";
   size_t from = 0;
-  size_t to = 0;
   for (const ZerosLeftOutBlock& block : blocks) {
-    if (block.data_size > file.data.size() - from || block.data_size > image->size() - to) {
+    if (block.data_size > file.data.size() - from || block.data_size > image.size()) {
       return "it is cut short";
     }
-    std::copy_n(&file.data[from], block.data_size, &(*image)[to]);
+    std::copy_n(&file.data[from], block.data_size, image.begin());
     from += block.data_size;
-    to += block.data_size;
-    if (block.zero_size > image->size() - to) return "its list of blocks is broken";
-    to += block.zero_size;
+    image = image.subspan(block.data_size);
+    if (block.zero_size > image.size()) return "its list of blocks is broken";
+    std::fill_n(image.begin(), block.zero_size, 0);
+    image = image.subspan(block.zero_size);
   }
+  std::ranges::fill(image, 0);
   return {};
 }
 
 // Calls `use` with each block's contents, once its digest has been found right.
 template <class Use>
-std::string ForEachBlock(const FileData& file, Use use) {
+std::string ForEachBlock(const PackedExecutable& file, Use use) {
   const auto* lzx = RecordAt<LzxDescription>(file.format, sizeof(FileFormat));
   if (!lzx) return "its header is broken";
   const BlockDescription* description = &lzx->first_block;
@@ -125,7 +115,7 @@ std::string ForEachBlock(const FileData& file, Use use) {
   return {};
 }
 
-std::string ExpandLzx(const FileData& file, std::vector<uint8_t>* image) {
+std::string ExpandLzx(const PackedExecutable& file, std::span<uint8_t> image) {
   std::vector<uint8_t> stream;
   stream.reserve(file.data.size());
   // A block is a list of frames, each with its size before it.
@@ -142,7 +132,7 @@ std::string ExpandLzx(const FileData& file, std::vector<uint8_t>* image) {
   });
   if (!error.empty()) return error;
   const auto* lzx = RecordAt<LzxDescription>(file.format, sizeof(FileFormat));
-  return DecodeLzx(stream, lzx->window_size, {}, *image) ? "" : "its data cannot be decompressed";
+  return DecodeLzx(stream, lzx->window_size, {}, image) ? "" : "its data cannot be decompressed";
 }
 
 // Copies [from, from + size) to `to`, where both ranges lie in the bytes.
@@ -209,42 +199,33 @@ std::span<const PageDescriptor> FindPageDescriptors(Bytes header) {
 }
 
 std::string ReadExecutable(Bytes file, const std::optional<ImageKey>& key,
-                           ExecutableFile* out_executable) {
-  FileData data;
-  std::string error = ReadFileData(file, key, &data);
+                           PackedExecutable* out_executable) {
+  std::string error = ReadPacked(file, key, out_executable);
   if (!error.empty()) return error;
   if (RecordAt<Header>(file, 0)->module_flags & kPatch) return "it is a patch of another image";
-  const uint32_t image_size = FindSecurityInformation(data.header)->image_size;
-  if (!image_size || image_size > kLargestImage) return "its size is none of an image";
+  const uint32_t image_size = out_executable->image_size();
+  return image_size && image_size <= kLargestImage ? "" : "its size is none of an image";
+}
 
-  std::vector<uint8_t> image;
-  switch (data.compression()) {
+std::string PackedExecutable::Expand(std::span<uint8_t> image) const {
+  switch (compression()) {
     case kUncompressed:
-      if (data.data.size() < image_size) return "it is cut short";
-      image = std::move(data.data);
-      image.resize(image_size);
-      break;
+      if (data.size() < image.size()) return "it is cut short";
+      std::copy_n(data.begin(), image.size(), image.begin());
+      return {};
     case kZerosLeftOut:
-      image.resize(image_size);
-      error = ExpandZeros(data, &image);
-      break;
+      return ExpandZeros(*this, image);
     case kLzx:
-      image.resize(image_size);
-      error = ExpandLzx(data, &image);
-      break;
+      return ExpandLzx(*this, image);
     default:
-      error = "its compression is not known";
+      return "its compression is not known";
   }
-  if (!error.empty()) return error;
-  out_executable->header.assign(data.header.begin(), data.header.end());
-  out_executable->image = std::move(image);
-  return {};
 }
 
 std::string ApplyPatch(Bytes patch_file, const std::optional<ImageKey>& key,
-                       ExecutableFile* executable) {
-  FileData patch;
-  std::string error = ReadFileData(patch_file, key, &patch);
+                       Executable* executable) {
+  PackedExecutable patch;
+  std::string error = ReadPacked(patch_file, key, &patch);
   if (!error.empty()) return error;
   const Bytes record = FindFieldRecord(patch.header, kPatchDescription);
   const auto* description = RecordAt<PatchDescription>(record, 0);

@@ -1,4 +1,4 @@
-// An executable file, taken apart: its header, and the image as it lies in guest memory.
+// An executable file, taken apart: its header, and the data that the image is expanded from.
 //
 // All of this works on bytes alone. The files come from outside, so every offset and size in them
 // is checked against what is there.
@@ -39,16 +39,34 @@ std::optional<uint32_t> FindFieldValue(Bytes header, uint32_t key);
 const executable::SecurityInformation* FindSecurityInformation(Bytes header);
 std::span<const executable::PageDescriptor> FindPageDescriptors(Bytes header);
 
-struct ExecutableFile {
+// All of the following answer with what is wrong, or with an empty text.
+
+// What a file holds, decrypted and still compressed. The header stays the file's.
+struct PackedExecutable {
+  Bytes header;
+  Bytes format;  // the FileFormat with what follows it
+  std::vector<uint8_t> data;
+
+  executable::Compression compression() const {
+    return static_cast<executable::Compression>(
+        RecordAt<executable::FileFormat>(format, 0)->compression.value());
+  }
+  uint32_t image_size() const { return FindSecurityInformation(header)->image_size; }
+  // Writes the whole image, of image_size() bytes.
+  std::string Expand(std::span<uint8_t> image) const;
+};
+
+// The key is needed for encrypted files.
+std::string ReadExecutable(Bytes file, const std::optional<ImageKey>& key,
+                           PackedExecutable* out_executable);
+
+struct Executable {
   std::vector<uint8_t> header;
   std::vector<uint8_t> image;
 };
 
-// Both answer with what is wrong, or with an empty text. The key is needed for encrypted files.
-std::string ReadExecutable(Bytes file, const std::optional<ImageKey>& key,
-                           ExecutableFile* out_executable);
 // Leaves the executable as it was when the patch does not fit.
 std::string ApplyPatch(Bytes patch_file, const std::optional<ImageKey>& key,
-                       ExecutableFile* executable);
+                       Executable* executable);
 
 }  // namespace zub::runtime

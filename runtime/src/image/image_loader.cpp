@@ -61,18 +61,22 @@ std::shared_ptr<filesystem::Entry> FindPatch(filesystem::VirtualFileSystem& file
   return file_system.ResolvePath(std::string(path) + "p");
 }
 
-std::string ApplyPatchOf(filesystem::VirtualFileSystem& file_system, std::string_view path,
-                         const std::optional<ImageKey>& key, ExecutableFile* executable) {
-  const auto patch = FindPatch(file_system, path);
-  if (!patch) return {};
+std::string LoadPatched(const PackedExecutable& packed, filesystem::Entry& patch,
+                        const std::optional<ImageKey>& key, XexModule* module) {
+  Executable executable{{packed.header.begin(), packed.header.end()},
+                        std::vector<uint8_t>(packed.image_size())};
+  std::string error = packed.Expand(executable.image);
+  if (!error.empty()) return error;
   std::vector<uint8_t> file;
-  std::string error = ReadWholeFile(*patch, &file);
-  if (error.empty()) error = ApplyPatch(file, key, executable);
+  error = ReadWholeFile(patch, &file);
+  if (error.empty()) error = ApplyPatch(file, key, &executable);
   if (!error.empty()) {
-    return fmt::format("its patch {} cannot be used: {}", patch->absolute_path(), error);
+    return fmt::format("its patch {} cannot be used: {}", patch.absolute_path(), error);
   }
-  ZUB_INFO(Sys, "{} is patched with {}", path, patch->absolute_path());
-  return {};
+  return module->Load(executable.header, [&](std::span<uint8_t> image) -> std::string {
+    std::ranges::copy(executable.image, image.begin());
+    return {};
+  });
 }
 
 std::string Load(const ImageLoaderServices& services, std::string_view path,
@@ -89,13 +93,19 @@ std::string Load(const ImageLoaderServices& services, std::string_view path,
   }
 
   const std::optional<ImageKey> key = ReadImageKey();
-  ExecutableFile executable;
-  error = ReadExecutable(file, key, &executable);
-  if (error.empty()) error = ApplyPatchOf(*services.file_system, path, key, &executable);
+  PackedExecutable packed;
+  error = ReadExecutable(file, key, &packed);
   if (!error.empty()) return error;
   auto image = std::make_unique<XexModule>(services.memory, services.program_image);
-  error = image->Load(std::move(executable));
+  const auto patch = FindPatch(*services.file_system, path);
+  if (patch) {
+    error = LoadPatched(packed, *patch, key, image.get());
+  } else {
+    error =
+        image->Load(packed.header, [&](std::span<uint8_t> place) { return packed.Expand(place); });
+  }
   if (!error.empty()) return error;
+  if (patch) ZUB_INFO(Sys, "{} is patched with {}", path, patch->absolute_path());
   if (services.export_tables) image->SetupLibraryImports(*services.export_tables);
   *out_image = std::move(image);
   return {};

@@ -33,8 +33,9 @@ std::vector<std::string_view> ReadNames(Bytes table) {
 
 }  // namespace
 
-std::string XexModule::Load(ExecutableFile file) {
-  header_ = std::move(file.header);
+std::string XexModule::Load(Bytes header,
+                            const std::function<std::string(std::span<uint8_t>)>& expand) {
+  header_.assign(header.begin(), header.end());
   flags_ = RecordAt<Header>(header_, 0)->module_flags;
   const SecurityInformation* security = FindSecurityInformation(header_);
   entry_point_ = FindFieldValue(header_, kEntryPoint).value_or(0);
@@ -42,11 +43,13 @@ std::string XexModule::Load(ExecutableFile file) {
       FindFieldValue(header_, kBaseAddress).value_or(security->load_address.value());
   uint64_t page_count = 0;
   for (const PageDescriptor& pages : FindPageDescriptors(header_)) page_count += pages.page_count();
-  std::string error = Reserve(base, page_count, file.image.size());
+  std::string error = Reserve(base, page_count, recorded_size());
   if (!error.empty()) return error;
-  // The pages may have been somebody else's.
-  uint8_t* const image = Translate(base, image_size());
-  std::fill(std::ranges::copy(file.image, image).out, image + image_size(), 0);
+  const std::span<uint8_t> pages(Translate(base, image_size()), image_size());
+  error = expand(pages.first(recorded_size()));
+  if (!error.empty()) return error;
+  // They may have been somebody else's.
+  std::ranges::fill(pages.subspan(recorded_size()), 0);
   ReadPeHeaders();
   return {};
 }

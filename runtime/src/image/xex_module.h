@@ -1,6 +1,8 @@
 // An image in the console's own format.
 #pragma once
 
+#include <functional>
+#include <span>
 #include <string>
 #include <vector>
 
@@ -14,8 +16,9 @@ class XexModule final : public PlacedImage {
  public:
   using PlacedImage::PlacedImage;
 
-  // Answers with what is wrong, or with an empty text.
-  std::string Load(ExecutableFile file);
+  // `expand` writes the image into its place. Both answer with what is wrong, or with an empty
+  // text.
+  std::string Load(Bytes header, const std::function<std::string(std::span<uint8_t>)>& expand);
 
   // Writes the addresses of the console's variables into the image. Functions are bound by the
   // recompiled code.
