@@ -240,4 +240,25 @@ TEST_F(GraphicsTest, ARemovedDeviceKeepsNobodyWaiting) {
   CloseHandle(event);
 }
 
+// Callers give back what their commands use as soon as the fence tells them to.
+TEST_F(GraphicsTest, ARemovedDeviceEndsItsWorkBeforeItsFences) {
+  constexpr int kCopies = 20000;
+  TestDevice& gpu = device();
+  ComPtr<ID3D12Resource> buffer = gpu.CreateBuffer(D3D12_HEAP_TYPE_DEFAULT, 8 + 8 * kCopies);
+  ComPtr<ID3D12Fence> fence;
+  ASSERT_EQ(
+      gpu->CreateFence(0, D3D12_FENCE_FLAG_NONE, IID_PPV_ARGS(fence.ReleaseAndGetAddressOf())),
+      S_OK);
+  for (int i = 1; i <= kCopies; ++i) {
+    gpu.list->CopyBufferRegion(buffer.Get(), 8 * i, buffer.Get(), 0, 8);
+  }
+  ID3D12CommandList* const lists[] = {gpu.list.Get()};
+  ASSERT_EQ(gpu.list->Close(), S_OK);
+  gpu.queue->ExecuteCommandLists(1, lists);
+  EXPECT_EQ(gpu.list->Reset(gpu.allocator.Get(), nullptr), S_OK);
+  gpu.queue->ExecuteCommandLists(1, lists);
+  EXPECT_EQ(fence->SetEventOnCompletion(1, nullptr), S_OK);
+  buffer.Reset();
+}
+
 }  // namespace

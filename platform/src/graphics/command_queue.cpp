@@ -38,13 +38,15 @@ CommandQueue::~CommandQueue() {
 }
 
 void CommandQueue::ExecuteCommandLists(UINT count, ID3D12CommandList* const* lists) {
+  if (FAILED(device_->GetDeviceRemovedReason())) return;
   Task task;
   for (UINT i = 0; i < count; ++i) {
     auto* list = static_cast<CommandList*>(static_cast<ID3D12GraphicsCommandList*>(lists[i]));
     const CommandStream* stream = list ? list->recorded() : nullptr;
     if (!stream) {
       Explain("a command list is executed that is open or has an error");
-      return device_->Lose(DXGI_ERROR_INVALID_CALL);
+      device_->Lose(DXGI_ERROR_INVALID_CALL);
+      return Push(Task());  // whose end finishes the fences
     }
     task.lists.push_back({list->allocator(), stream});
   }
@@ -164,10 +166,12 @@ void CommandQueue::CompleteSubmissions() {
     if (completion.submission && is_usable) {
       free_submissions_.push_back(std::move(completion.submission));
     }
-    if (completion.ends_task) {
-      ++ended_tasks_;
-      task_ended_.notify_all();
-    }
+    if (!completion.ends_task) continue;
+    ++ended_tasks_;
+    task_ended_.notify_all();
+    const bool is_idle = ended_tasks_ == given_tasks_;
+    lock.unlock();
+    if (is_idle && FAILED(device_->GetDeviceRemovedReason())) device_->FinishFences();
   }
 }
 

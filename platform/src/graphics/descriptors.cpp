@@ -56,7 +56,9 @@ VkImageView MakeView(Device& device, Resource& resource, const Format& format, c
                      VkImageUsageFlags usage, const VkComponentMapping& components) {
   if (!resource.image()) return VK_NULL_HANDLE;
   const VkImageCreateInfo& info = resource.image()->info();
-  if (!IsInside(part, info) || !(info.usage & usage)) {
+  const bool is_cube = part.type == VK_IMAGE_VIEW_TYPE_CUBE;
+  if (!IsInside(part, info) || !(info.usage & usage) ||
+      (is_cube && !(info.flags & VK_IMAGE_CREATE_CUBE_COMPATIBLE_BIT))) {
     Explain("a view is outside its texture, or the texture is not made for it");
     return VK_NULL_HANDLE;
   }

@@ -370,15 +370,19 @@ std::shared_ptr<Image> Device::BlankImage(bool is_volume) {
 
 void Device::Lose(HRESULT reason) {
   HRESULT none = S_OK;
-  if (!removed_reason_.compare_exchange_strong(none, reason)) return;
+  removed_reason_.compare_exchange_strong(none, reason);
+}
+
+void Device::FinishFences() {
   const std::lock_guard lock(lock_);
+  if (std::exchange(fences_are_finished_, true)) return;
   for (Fence* fence : fences_) fence->Finish();
 }
 
 void Device::Add(Fence* fence) {
   const std::lock_guard lock(lock_);
   fences_.push_back(fence);
-  if (FAILED(removed_reason_)) fence->Finish();
+  if (fences_are_finished_) fence->Finish();
 }
 
 void Device::Remove(Fence* fence) {

@@ -100,8 +100,10 @@ class Device final : public NamedObject<ID3D12Device> {
   // Stands behind the address of raw buffers that are not there.
   const Buffer& empty_buffer() const { return *empty_buffer_; }
 
-  // The device is lost: from now on everything fails, and all fences are reached.
+  // The device is lost: from now on everything fails. Its queue finishes the fences when nothing
+  // runs any more, since callers then give back what their commands were using.
   void Lose(HRESULT reason);
+  void FinishFences();
   void Add(Fence* fence);
   void Remove(Fence* fence);
 
@@ -115,6 +117,7 @@ class Device final : public NamedObject<ID3D12Device> {
   std::mutex lock_;  // of all below
   std::vector<NewMemory> new_memory_;
   std::vector<Fence*> fences_;
+  bool fences_are_finished_ = false;
   std::map<std::vector<uint32_t>, VkSampler> samplers_;
   std::shared_ptr<Image> blank_images_[2];
 

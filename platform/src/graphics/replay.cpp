@@ -58,7 +58,7 @@ VkRect2D RectangleOf(const D3D12_RECT& rectangle, uint32_t width, uint32_t heigh
   return {{left, top}, {static_cast<uint32_t>(right - left), static_cast<uint32_t>(bottom - top)}};
 }
 
-// Integer targets are cleared to the nearest integers within their range.
+// Integer targets are cleared to integers within their range; fractions are cut off.
 VkClearValue ClearValueOf(const float* color, shader::ComponentType components) {
   VkClearValue value{};
   for (int i = 0; i < 4; ++i) {

@@ -409,8 +409,9 @@ class Translator {
         if (code[i - 1].opcode != Opcode::kCase) blocks.emplace_back();
         blocks.back().labels.push_back(instruction.operands[0].immediate[0]);
       }
-      const auto inner_loop = std::find(open.begin(), open.end(), Opcode::kLoop);
-      if (instruction.opcode == Opcode::kContinue && inner_loop == open.end()) {
+      const bool is_jump = instruction.opcode == Opcode::kContinue &&
+                           std::find(open.begin(), open.end(), Opcode::kLoop) == open.end();
+      if (is_jump) {
         const bool is_in_switch = std::count(open.begin(), open.end(), Opcode::kSwitch) > 1;
         if (is_in_switch || !SetsNumber(code[i - 1], number)) return {};
         const Operand& label = code[i - 1].operands[1];
