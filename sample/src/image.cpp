@@ -21,5 +21,5 @@ const PPCImageInfo image_info = {
     .image_size = kImage.image_size,
     .func_mappings = func_mappings,
     .zubcrt_heap = 0,
-    .after_setup = sample::MountSaveFolder,
+    .post_setup_hook = sample::MountSaveFolder,
 };

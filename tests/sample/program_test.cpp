@@ -31,7 +31,7 @@ class SampleTest : public testing::Test {
     RuntimeConfig config;
     config.post_init_hook = InstallSystemModules;
     ASSERT_EQ(runtime_->Setup(image_info, std::move(config)), X_STATUS_SUCCESS);
-    image_info.after_setup(runtime_->kernel_state());
+    image_info.post_setup_hook(runtime_->kernel_state());
     ASSERT_EQ(runtime_->LoadXexImage(kImagePath), X_STATUS_SUCCESS);
   }
 

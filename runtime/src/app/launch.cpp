@@ -58,7 +58,7 @@ bool ZubApp::ConstructRuntime(const PathConfig& paths) {
 
   system::IInputSystem* const input_system = runtime_->input_system();
   if (window_ && input_system) input_system->AttachWindow(window_.get());
-  if (image_info_.after_setup) image_info_.after_setup(runtime_->kernel_state());
+  if (image_info_.post_setup_hook) image_info_.post_setup_hook(runtime_->kernel_state());
   if (imgui_drawer_ && input_system) {
     input_system->SetInputActiveCallback(
         [this] { return !has_overlay_ || !imgui_drawer_->wants_mouse(); });

@@ -22,7 +22,7 @@ struct PPCImageInfo {
   uint32_t image_size;
   const GuestFunctionMapping* func_mappings;  // sorted by guest address
   uint8_t zubcrt_heap;                        // 1: the runtime serves the guest's heap functions
-  void (*after_setup)(zub::system::KernelState* kernel_state);  // may be null
+  void (*post_setup_hook)(zub::system::KernelState* kernel_state);  // may be null
 };
 
 static_assert(offsetof(PPCImageInfo, zubcrt_heap) == 0x18);
