@@ -165,20 +165,26 @@ TEST_F(Stages, PixelsAreWhatTheExecutorGives) {
 }
 
 TEST_F(Stages, PixelsWriteDepthAndCoverage) {
+  constexpr const char* kShaders[] = {
+      "dcl_input_ps v0.xyzw linear\ndcl_output o0.xyzw\ndcl_output oDepth\ndcl_output oMask\n"
+      "dcl_temps 1\nmov o0, l(1.0, 1.0, 1.0, 1.0)\nmov oDepth, v0.x\n",
+      "dcl_input_ps v0.xyzw centroid\ndcl_input vCoverage\ndcl_output o0.xyzw\n"
+      "dcl_output oDepthLE\ndcl_output oMask\ndcl_temps 1\nutof r0.x, vCoverage.x\n"
+      "mov o0, r0.x\nmov oDepthLE, v0.x\n",
+  };
   const Translated vertex = TranslateText("vs", kFullScreen);
-  const Translated pixel = TranslateText("ps",
-                                         "dcl_input_ps v0.xyzw linear\ndcl_output o0.xyzw\n"
-                                         "dcl_output oDepth\ndcl_output oMask\ndcl_temps 1\n"
-                                         "mov o0, l(1.0, 1.0, 1.0, 1.0)\nmov oDepth, v0.x\n"
-                                         "lt r0.x, v0.y, l(0.5)\nmov oMask, r0.x\nret\n");
-  const Picture picture = Runner::Get().Render({
-      .modules = {{VK_SHADER_STAGE_VERTEX_BIT, vertex.shader.spirv},
-                  {VK_SHADER_STAGE_FRAGMENT_BIT, pixel.shader.spirv}},
-  });
-  for (uint32_t i = 0; i < kSize * kSize; ++i) {
-    const bool covered = i / kSize < kSize / 2;
-    EXPECT_NEAR(picture.depth[i], covered ? (i % kSize + 0.5f) / kSize : 1, 1e-6f) << i;
-    EXPECT_EQ(picture.color[4 * i], covered ? F(1) : 0) << i;
+  for (const std::string shader : kShaders) {
+    const Translated pixel =
+        TranslateText("ps", shader + "lt r0.x, v0.y, l(0.5)\nmov oMask, r0.x\nret\n");
+    const Picture picture = Runner::Get().Render({
+        .modules = {{VK_SHADER_STAGE_VERTEX_BIT, vertex.shader.spirv},
+                    {VK_SHADER_STAGE_FRAGMENT_BIT, pixel.shader.spirv}},
+    });
+    for (uint32_t i = 0; i < kSize * kSize; ++i) {
+      const bool covered = i / kSize < kSize / 2;
+      EXPECT_NEAR(picture.depth[i], covered ? (i % kSize + 0.5f) / kSize : 1, 1e-6f) << i;
+      EXPECT_EQ(picture.color[4 * i], covered ? F(1) : 0) << i;
+    }
   }
 }
 

@@ -135,6 +135,7 @@ Descriptor DescribeBuffer(Device& device, Resource& resource, DXGI_FORMAT format
       offset % limits.minTexelBufferOffsetAlignment == 0) {
     texels = buffer->TexelView(found->vulkan, offset, size);
   }
+  if (!texels && !is_raw) Explain("the driver has no such view of a typed buffer");
   return {
       .life = buffer->life(),
       .life_number = buffer->life()->number,
