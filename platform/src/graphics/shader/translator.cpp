@@ -397,7 +397,10 @@ class Translator {
   std::vector<Block> FindBlocks() const {
     const std::vector<Instruction>& code = program_.instructions;
     const Operand& number = code[next_].operands[0];
-    if (code[next_].opcode != Opcode::kSwitch || number.type != OperandType::kTemp) return {};
+    if (code[next_].opcode != Opcode::kSwitch || number.type != OperandType::kTemp ||
+        number.negate || number.absolute) {
+      return {};
+    }
     std::vector<Block> blocks;
     std::vector<std::pair<size_t, uint32_t>> jumps;  // from a block, to a label
     std::vector<Opcode> open{Opcode::kSwitch};
