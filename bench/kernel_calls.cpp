@@ -53,20 +53,22 @@ uint32_t NewEvent() {
 
 // NtSetEvent to a guest thread that waits, and its answer the same way: two wake-ups.
 void WakeGuestThreadAndBack(benchmark::State& state) {
+  const RecompiledFunction set_event = Kernel().FindExport("NtSetEvent");
+  const RecompiledFunction wait = Kernel().FindExport("NtWaitForSingleObjectEx");
   Kernel().Run([&] {
     const uint32_t request = NewEvent();
     const uint32_t answer = NewEvent();
     std::atomic<bool> done{false};
     const auto server = Kernel().Start([&] {
       for (bool last = false; !last;) {
-        Kernel().Call("NtWaitForSingleObjectEx", request, 1, 0, 0);
+        Kernel().Call(wait, request, 1, 0, 0);
         last = done;
-        Kernel().Call("NtSetEvent", answer, 0);
+        Kernel().Call(set_event, answer, 0);
       }
     });
     const auto ask = [&] {
-      Kernel().Call("NtSetEvent", request, 0);
-      Kernel().Call("NtWaitForSingleObjectEx", answer, 1, 0, 0);
+      Kernel().Call(set_event, request, 0);
+      Kernel().Call(wait, answer, 1, 0, 0);
     };
     for (auto _ : state) ask();
     done = true;

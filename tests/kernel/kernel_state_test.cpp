@@ -5,9 +5,12 @@
 #include <fstream>
 
 #include "kernel_fixture.h"
+#include "title_data.h"
 #include "zub/core/clock.h"
 #include "zub/filesystem/host_path_device.h"
 #include "zub/system/executable_format.h"
+#include "zub/system/notify_listener.h"
+#include "zub/system/symbolic_link.h"
 
 namespace zub::test {
 namespace {
@@ -102,7 +105,12 @@ struct Image : runtime::GuestImage {
   const runtime::PeSection* FindPeSection(std::string_view name) const override {
     return is_library && name == text.name ? &text : nullptr;
   }
-  bool FindResource(std::string_view, uint32_t*, uint32_t*) const override { return false; }
+  bool FindResource(std::string_view name, uint32_t* out_address,
+                    uint32_t* out_size) const override {
+    *out_address = title_data;
+    *out_size = 0x1000;
+    return name == "4156081C" && title_data;
+  }
   uint32_t FindExport(uint16_t) const override { return 0; }
   uint32_t FindExport(std::string_view) const override { return 0; }
   std::span<const uint8_t> header() const override { return bytes; }
@@ -111,6 +119,7 @@ struct Image : runtime::GuestImage {
   const uint32_t entry;
   const runtime::PeSection text = {".text", 0x88010000, 0x1000, 0};
   uint8_t bytes[0x90] = {};
+  uint32_t title_data = 0;
 };
 
 // A library's entry point that refuses to be loaded while its record says so.
@@ -133,9 +142,15 @@ TEST_F(KernelStateTest, TheExecutableSetsTheTitleUp) {
   std::ofstream("disk/library.dll") << "image";
   const uint32_t entry = Place(ReadStaticData);
   const uint32_t library_entry = Place(LibraryMain);
+  const uint32_t title_data = memory.AllocKernelMemory(0x1000);
+  TitleData({{{3, 1}, TextTable({{0x8000, "Demo"}})}})
+      .copy(memory.TranslateVirtual<char>(title_data), 0x1000);
+  EXPECT_FALSE(kernel->OpenTitleXdbf().is_valid());
   guest.load_image = [&](std::string_view path, std::unique_ptr<runtime::GuestImage>* out_image) {
     const bool is_library = path.ends_with("dll");
-    *out_image = std::make_unique<Image>(is_library, is_library ? library_entry : entry);
+    auto image = std::make_unique<Image>(is_library, is_library ? library_entry : entry);
+    image->title_data = title_data;
+    *out_image = std::move(image);
     return X_STATUS_SUCCESS;
   };
   StoreBig<uint32_t>(memory.TranslateVirtual(GuestKernel::kImageBase + 4), 0xDA7A);
@@ -150,6 +165,7 @@ TEST_F(KernelStateTest, TheExecutableSetsTheTitleUp) {
   EXPECT_TRUE(main->ReadTlsSlot(7, &value));
   EXPECT_FALSE(main->ReadTlsSlot(8, &value));
   EXPECT_EQ(kernel->GetTitleId(), 0x4156081Cu);
+  EXPECT_EQ(kernel->OpenTitleXdbf().TitleName(), "Demo");
   EXPECT_EQ(kernel->kernel_block()->title_process.default_stack_size, 0x13000u);
   const auto variable = [&](uint16_t ordinal) {
     return memory.TranslateVirtual<char>(
@@ -252,28 +268,58 @@ TEST_F(KernelStateTest, RequestsAreCompletedAtOnceOrInTurn) {
   kernel->CompleteOverlappedDeferred([] { FAIL(); }, addresses[1], 0);
 }
 
-TEST_F(KernelStateTest, WhatIsSavedComesBackUnderItsHandles) {
-  auto event = MakeObject<XEvent>(kernel);
-  event->SetupNew(false, true);
-  auto semaphore = MakeObject<system::XSemaphore>(kernel);
-  semaphore->SetupNew(3, 9);
-  auto thread = MakeObject<XThread>(kernel, 0x4000, 0, GuestKernel::kRunBody, 0, 0, true);
-  thread->AssignName("Sleeper");
-  const uint32_t handles[] = {event->handle(), semaphore->handle(), thread->handle()};
-  const uint32_t thread_id = thread->thread_id();
+class SnapshotTest : public KernelStateTest {
+ protected:
+  // Takes a snapshot of the objects and of the memory that their records lie in, and ends them all.
+  void SetUp() override {
+    const auto event = MakeObject<XEvent>(kernel);
+    event->SetupNew(false, true);
+    const auto semaphore = MakeObject<system::XSemaphore>(kernel);
+    semaphore->SetupNew(3, 9);
+    const auto mutant = MakeObject<system::XMutant>(kernel);
+    mutant->SetupNew(false);
+    const auto link = MakeObject<system::XSymbolicLink>(kernel);
+    link->SetupNew("game:", "\\Device\\Disk");
+    const auto listener = MakeObject<system::XNotifyListener>(kernel);
+    listener->SetupNew(1 << 5, 0);
+    listener->PostNotification(0x0A000001, 3);
+    const auto thread = Start(GuestKernel::kRunBody, 0, system::kCreateSuspended);
+    thread->AssignName("Sleeper");
+    thread_id = thread->thread_id();
 
-  std::vector<uint8_t> bytes(1 << 20);
-  stream::ByteStream writer(bytes.data(), bytes.size());
-  EXPECT_TRUE(kernel->Save(&writer));
-  for (const uint32_t handle : handles) kernel->object_table()->RemoveHandle(handle);
-  event = nullptr;
-  semaphore = nullptr;
-  thread = nullptr;
+    stream::ByteStream memory_writer(memory_bytes.data(), memory_bytes.size());
+    ASSERT_TRUE(memory.Save(&memory_writer));
+    stream::ByteStream writer(bytes.data(), bytes.size());
+    ASSERT_TRUE(kernel->Save(&writer));
+    bytes.resize(writer.offset());
+    handles = {event->handle(), semaphore->handle(), mutant->handle(),
+               link->handle(),  listener->handle(),  thread->handle()};
+    EndAll();
+  }
 
-  stream::ByteStream bad(bytes.data() + 1, bytes.size() - 1);
-  EXPECT_FALSE(kernel->Restore(&bad));
-  stream::ByteStream reader(bytes.data(), bytes.size());
-  EXPECT_TRUE(kernel->Restore(&reader));
+  void EndAll() {
+    kernel->TerminateTitle();
+    kernel->object_table()->DropGuestObjects();
+  }
+
+  void RestoreMemory() {
+    stream::ByteStream reader(memory_bytes.data(), memory_bytes.size());
+    ASSERT_TRUE(memory.Restore(&reader));
+  }
+  bool Restore(size_t size) {
+    stream::ByteStream reader(bytes.data(), size);
+    return kernel->Restore(&reader);
+  }
+
+  std::vector<uint8_t> memory_bytes = std::vector<uint8_t>(64 << 20);
+  std::vector<uint8_t> bytes = std::vector<uint8_t>(1 << 20);
+  std::vector<uint32_t> handles;
+  uint32_t thread_id;
+};
+
+TEST_F(SnapshotTest, ObjectsComeBackUnderTheirHandles) {
+  RestoreMemory();
+  ASSERT_TRUE(Restore(bytes.size()));
   auto* table = kernel->object_table();
   uint32_t type, state;
   table->ObjectRefForHandle<XEvent>(handles[0])->QueryState(&type, &state);
@@ -282,10 +328,47 @@ TEST_F(KernelStateTest, WhatIsSavedComesBackUnderItsHandles) {
   int32_t count;
   EXPECT_TRUE(table->ObjectRefForHandle<system::XSemaphore>(handles[1])->Release(6, &count));
   EXPECT_EQ(count, 3);
-  const auto restored = table->ObjectRefForHandle<XThread>(handles[2]);
-  ASSERT_TRUE(restored);
-  EXPECT_TRUE(restored->thread_name().starts_with("Sleeper"));
-  EXPECT_EQ(kernel->FindThreadById(thread_id), restored);
+  EXPECT_EQ(table->ObjectRefForHandle<system::XMutant>(handles[2])->Release(0, false, false),
+            X_STATUS_MUTANT_NOT_OWNED);
+  EXPECT_EQ(table->ObjectRefForHandle<system::XSymbolicLink>(handles[3])->path(), "game:");
+  uint32_t id, data;
+  const auto listener = table->ObjectRefForHandle<system::XNotifyListener>(handles[4]);
+  EXPECT_EQ(listener->WaitForSignal(0, 0, false, &kTenSeconds), X_STATUS_SUCCESS);
+  EXPECT_TRUE(listener->TakeNotification(&id, &data));
+  EXPECT_EQ(data, 3u);
+  const auto thread = table->ObjectRefForHandle<XThread>(handles[5]);
+  ASSERT_TRUE(thread);
+  EXPECT_TRUE(thread->thread_name().starts_with("Sleeper"));
+  EXPECT_EQ(kernel->FindThreadById(thread_id), thread);
+  EXPECT_GT(MakeObject<XThread>(kernel, 0, 0, 0, 0, 0, true)->thread_id(), thread_id);
+}
+
+TEST_F(SnapshotTest, BadOnesLeaveTheKernelWhole) {
+  const auto object_count = [&] { return kernel->object_table()->CollectAllObjects().size(); };
+  const size_t host_objects = object_count();
+  // The guest's records are not in memory.
+  EXPECT_FALSE(Restore(bytes.size()));
+  EXPECT_EQ(object_count(), host_objects);
+
+  // Between the counts of the handles and the last object, without the registers.
+  std::vector<size_t> places = {4, 1000};
+  const size_t threads = 8 + 4 * 0x4000;
+  for (size_t i = 0; i < 120; i += 5) places.push_back(threads + i);
+  for (size_t i = 1; i < 200; i += 5) places.push_back(bytes.size() - i);
+  bool cut_off = false;
+  for (const size_t place : places) {
+    RestoreMemory();
+    cut_off = !cut_off;
+    if (cut_off) {
+      EXPECT_FALSE(Restore(place)) << place;
+    } else {
+      const uint8_t saved = std::exchange(bytes[place], 0xFF);
+      Restore(bytes.size());
+      bytes[place] = saved;
+    }
+    EndAll();
+  }
+  EXPECT_EQ(object_count(), host_objects);
 }
 
 }  // namespace

@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include <atomic>
 #include <thread>
 
 #include "kernel_fixture.h"
@@ -33,11 +34,11 @@ class ObjectTest : public KernelTest {
  protected:
   // Tells when it goes.
   struct Probe : system::XEnumerator {
-    Probe(system::KernelState* kernel_state, int* gone)
+    Probe(system::KernelState* kernel_state, std::atomic<int>* gone)
         : XEnumerator(kernel_state, 1, 1), gone(gone) {}
     ~Probe() override { ++*gone; }
     X_RESULT CopyItemsOut(uint32_t, uint8_t*, uint32_t, uint32_t*) override { return 0; }
-    int* const gone;
+    std::atomic<int>* const gone;
   };
 
   system::util::ObjectTable& table = *kernel->object_table();
@@ -45,7 +46,7 @@ class ObjectTest : public KernelTest {
 };
 
 TEST_F(ObjectTest, HandlesKeepObjectsAndAreUsedAgain) {
-  int gone = 0;
+  std::atomic<int> gone = 0;
   object_ref<Probe> object(new Probe(kernel, &gone));
   const uint32_t handle = object->handle();
   EXPECT_EQ(handle, first_free + 4);
@@ -70,6 +71,47 @@ TEST_F(ObjectTest, HandlesKeepObjectsAndAreUsedAgain) {
     EXPECT_EQ(table.CloneHandle(bad, nullptr), X_STATUS_INVALID_HANDLE);
     EXPECT_EQ(table.DropHandleReference(bad), X_STATUS_INVALID_HANDLE);
   }
+}
+
+// The guest duplicates a handle and closes the source, while a pointer holds the object too.
+TEST_F(ObjectTest, ReferencesGoOverToTheHandleThatIsLeft) {
+  const auto event = MakeObject<XEvent>(kernel);
+  event->AddHandleReference();
+  uint32_t clone;
+  table.CloneHandle(event->handle(), &clone);
+  table.RemoveHandle(event->handle());
+  event->DropHandleReference();
+  EXPECT_EQ(table.ObjectRefForHandle(clone), event);
+  table.DropHandleReference(clone);
+  EXPECT_FALSE(table.ObjectRefForHandle(clone));
+}
+
+// Every thread makes objects and closes handles more often than it may, so also those of others.
+TEST_F(ObjectTest, ManyThreadsShareTheTable) {
+  constexpr int kThreads = 8;
+  constexpr int kRounds = 3000;
+  std::atomic<int> gone = 0;
+  std::vector<std::thread> threads;
+  for (int i = 0; i < kThreads; ++i) {
+    threads.emplace_back([&] {
+      for (int round = 0; round < kRounds; ++round) {
+        const object_ref<Probe> object(new Probe(kernel, &gone));
+        const uint32_t handle = object->handle();
+        uint32_t clone = 0;
+        table.CloneHandle(handle, &clone);
+        for (uint32_t other = 1; other <= kThreads; ++other) {
+          table.ObjectRefForHandle(first_free + 4 * other);
+        }
+        for (const uint32_t closed : {handle, clone, handle, clone}) {
+          table.DropHandleReference(closed);
+        }
+        while (object->handle()) object->RemoveFromTable();
+      }
+    });
+  }
+  for (std::thread& thread : threads) thread.join();
+  EXPECT_EQ(gone, kThreads * kRounds);
+  EXPECT_EQ(MakeObject<XSymbolicLink>(kernel)->handle(), first_free + 4);
 }
 
 TEST_F(ObjectTest, TheTableGrowsPastItsFirstSlots) {

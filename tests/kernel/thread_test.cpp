@@ -451,6 +451,11 @@ void SpawnThreads(PPCContext& ctx, uint8_t* base) {
   for (;;) ++spins;
 }
 
+void EndTitle(PPCContext&, uint8_t*) {
+  platform::HostScope host;
+  system::KernelState::Shared()->TerminateTitle();
+}
+
 TEST_F(ThreadTest, ATitleEndsWithinASecondWhateverItsThreadsDo) {
   uint32_t address;
   auto* record = Allocate<CallRecord>(&address);
@@ -474,6 +479,7 @@ TEST_F(ThreadTest, ATitleEndsWithinASecondWhateverItsThreadsDo) {
       {"writing to the log", WarnWithoutEnd, 0, 4},
       {"never started", Spin, 0, 4, false},
       {"starting threads", SpawnThreads, 0, 2},
+      {"ending it themselves", EndTitle, 0, 6},
   };
   for (const auto& title : titles) {
     SCOPED_TRACE(title.name);
@@ -496,11 +502,6 @@ TEST_F(ThreadTest, ATitleEndsWithinASecondWhateverItsThreadsDo) {
     }
     EXPECT_EQ(kernel->kernel_block()->title_process.thread_count, 0u);
   }
-}
-
-void EndTitle(PPCContext&, uint8_t*) {
-  platform::HostScope host;
-  system::KernelState::Shared()->TerminateTitle();
 }
 
 void EndTitleAndGoOn(PPCContext& ctx, uint8_t* base) {

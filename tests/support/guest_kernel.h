@@ -101,13 +101,21 @@ class GuestKernel {
     return attributes;
   }
 
+  static RecompiledFunction FindExport(std::string_view name) {
+    const std::string handler_name = "__imp__" + std::string(name);
+    const RecompiledFunction handler = kernel::GetExportRegistry().Find(handler_name);
+    Require(handler, handler_name.c_str());
+    return handler;
+  }
+
   // Calls an export on the calling guest thread and answers r3. Arguments are numbers and
   // MappedPtrs; those after the eighth go to the stack.
   template <class... Arguments>
   uint32_t Call(std::string_view name, Arguments... arguments) {
-    const std::string handler_name = "__imp__" + std::string(name);
-    const RecompiledFunction handler = kernel::GetExportRegistry().Find(handler_name);
-    Require(handler, handler_name.c_str());
+    return Call(FindExport(name), arguments...);
+  }
+  template <class... Arguments>
+  uint32_t Call(RecompiledFunction handler, Arguments... arguments) {
     PPCContext& context = *system::GuestThreadState::Current()->context();
     const PPCContext saved = context;
     const std::vector<uint32_t> words = {Word(arguments)...};

@@ -65,14 +65,15 @@ class XFile : public XObject {
   void DetachCompletionPort(uint32_t key);
 
   bool Save(stream::ByteStream* stream) override;
-  static object_ref<XFile> Restore(KernelState* kernel_state, stream::ByteStream* stream);
   thread::WaitHandle* HostWaitHandle() override { return completion_event_.get(); }
 
  protected:
   ~XFile() override;
 
  private:
+  friend class XObject;  // restores it
   XFile();
+  bool Restore(stream::ByteStream* stream);
 
   X_STATUS ReadLocked(uint32_t buffer, uint32_t length, uint64_t byte_offset,
                       uint32_t* out_bytes_read, uint32_t apc_context, bool notify_completion);

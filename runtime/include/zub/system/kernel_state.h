@@ -31,6 +31,7 @@
 #include "zub/system/shared_library.h"
 #include "zub/system/thread.h"
 #include "zub/system/user_module.h"
+#include "zub/system/xdbf_reader.h"
 
 namespace zub {
 class Runtime;
@@ -45,7 +46,6 @@ class FunctionDispatcher;
 
 namespace zub::system {
 
-class XdbfReader;
 namespace xam {
 class ContentPackageStore;
 class MessageAppRegistry;
@@ -114,6 +114,7 @@ class KernelState {
   void SetTitleProcessType(uint8_t type);
 
   uint32_t GetTitleId();  // 0 without an executable module
+  // The title data in a module, for as long as the module is loaded. Not valid when it has none.
   XdbfReader OpenTitleXdbf();
   XdbfReader OpenModuleXdbf(object_ref<UserModule> module);
 
@@ -207,6 +208,7 @@ class KernelState {
   bool LoadRecompiledLibrary(UserModule& module, std::string_view path);
   std::vector<object_ref<XThread>> CollectGuestThreads();
   uint32_t DispatchThreadMain();
+  bool RestoreObjects(stream::ByteStream* stream);
 
   static inline KernelState* shared_kernel_state_ = nullptr;
 

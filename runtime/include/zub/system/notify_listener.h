@@ -28,14 +28,15 @@ class XNotifyListener : public XObject {
   bool TakeNotificationById(uint32_t id, uint32_t* out_data);
 
   bool Save(stream::ByteStream* stream) override;
-  static object_ref<XNotifyListener> Restore(KernelState* kernel_state, stream::ByteStream* stream);
   thread::WaitHandle* HostWaitHandle() override { return not_empty_.get(); }
 
  protected:
   ~XNotifyListener() override;
 
  private:
+  friend class XObject;  // restores it
   XNotifyListener();
+  bool Restore(stream::ByteStream* stream);
 
   struct Notification {
     uint32_t id;

@@ -189,19 +189,25 @@ class XObject {
                                        int32_t type_hint = kHeaderType);
 
   bool SaveCommonState(stream::ByteStream* stream);
+  // False when the stream has ended or the guest's record is not in memory.
   bool RestoreCommonState(stream::ByteStream* stream);
+  // Null for an object that cannot be restored. It leaves no handle behind then.
   static object_ref<XObject> RestoreByType(KernelState* kernel_state, XObjectKind kind,
                                            stream::ByteStream* stream);
 
  protected:
   virtual ~XObject();
 
-  // The kernel state that restored objects get after their construction.
-  void SetOwnerKernelState(KernelState* kernel_state) { kernel_state_ = kernel_state; }
   void MarkHostObject() { is_host_object_ = true; }
+  void RemoveAllHandles();
 
  private:
   friend class util::ObjectTable;  // keeps handles_ and primary_handle_
+
+  // Every class that can be restored has a constructor without arguments and reads in its own
+  // Restore what its Save has written after the common state.
+  template <class T>
+  static object_ref<T> RestoreObject(KernelState* kernel_state, stream::ByteStream* stream);
 
   KernelState* kernel_state_ = nullptr;
   bool is_host_object_ = false;

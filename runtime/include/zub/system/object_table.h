@@ -83,9 +83,12 @@ class ObjectTable {
   X_STATUS FindHandleByName(std::string_view name, uint32_t* out_handle);
   void EraseObjectName(std::string_view name);
 
+  // The counts alone. Objects come back one after the other, each to its handles; until the end
+  // the counts keep the places of those that are still to come.
   bool SaveEntries(stream::ByteStream* stream);
   bool RestoreEntries(stream::ByteStream* stream);
   X_STATUS RestoreHandleEntry(uint32_t handle, XObject* object);
+  void EndRestore();
 
  private:
   static constexpr uint32_t kBlockSize = 0x4000;
@@ -99,10 +102,11 @@ class ObjectTable {
     XObject* Lock();
     void Unlock(XObject* object);
 
-    bool is_free() const { return !object_.load(std::memory_order_relaxed); }
+    bool is_free() const { return !(object_.load(std::memory_order_relaxed) & ~kLocked); }
 
    private:
-    std::atomic<uintptr_t> object_{0};  // the lowest bit is the lock
+    static constexpr uintptr_t kLocked = 1;
+    std::atomic<uintptr_t> object_{0};
   };
 
   // Letters of ASCII are folded byte by byte, so that malformed names are names as well.
@@ -121,6 +125,7 @@ class ObjectTable {
   bool AcquireFreeSlot(uint32_t* out_slot);
   bool Grow(uint32_t new_capacity);
   Entry* EntryForHandle(uint32_t handle);
+  void FillEntry(uint32_t slot, XObject* object, uint32_t references);
   object_ref<XObject> ClearEntry(uint32_t slot);
   void MoveObjectName(const std::string& name, uint32_t old_handle, uint32_t new_handle);
 

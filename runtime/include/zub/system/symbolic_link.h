@@ -19,10 +19,11 @@ class XSymbolicLink : public XObject {
   const std::string& target() const { return target_; }
 
   bool Save(stream::ByteStream* stream) override;
-  static object_ref<XSymbolicLink> Restore(KernelState* kernel_state, stream::ByteStream* stream);
 
  private:
+  friend class XObject;  // restores it
   XSymbolicLink();
+  bool Restore(stream::ByteStream* stream);
 
   std::string path_;
   std::string target_;

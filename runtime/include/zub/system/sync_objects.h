@@ -32,14 +32,15 @@ class XEvent : public XObject {
   void QueryState(uint32_t* out_type, uint32_t* out_state);
 
   bool Save(stream::ByteStream* stream) override;
-  static object_ref<XEvent> Restore(KernelState* kernel_state, stream::ByteStream* stream);
   thread::WaitHandle* HostWaitHandle() override { return event_.get(); }
 
  protected:
   ~XEvent() override;
 
  private:
+  friend class XObject;  // restores it
   XEvent();
+  bool Restore(stream::ByteStream* stream);
 
   bool manual_reset_ = false;
   std::unique_ptr<thread::Event> event_;
@@ -59,14 +60,15 @@ class XSemaphore : public XObject {
   bool Release(int32_t count, int32_t* out_previous_count);
 
   bool Save(stream::ByteStream* stream) override;
-  static object_ref<XSemaphore> Restore(KernelState* kernel_state, stream::ByteStream* stream);
   thread::WaitHandle* HostWaitHandle() override { return semaphore_.get(); }
 
  protected:
   ~XSemaphore() override;
 
  private:
+  friend class XObject;  // restores it
   XSemaphore();
+  bool Restore(stream::ByteStream* stream);
 
   std::unique_ptr<thread::Semaphore> semaphore_;
   int32_t maximum_count_ = 0;
@@ -85,7 +87,6 @@ class XMutant : public XObject {
   X_STATUS Release(uint32_t priority_increment, bool abandon, bool wait);
 
   bool Save(stream::ByteStream* stream) override;
-  static object_ref<XMutant> Restore(KernelState* kernel_state, stream::ByteStream* stream);
   void OnWaitSatisfied() override;
   thread::WaitHandle* HostWaitHandle() override { return mutant_.get(); }
 
@@ -93,7 +94,9 @@ class XMutant : public XObject {
   ~XMutant() override;
 
  private:
+  friend class XObject;  // restores it
   XMutant();
+  bool Restore(stream::ByteStream* stream);
 
   std::unique_ptr<thread::Mutant> mutant_;
   std::atomic<uint32_t> owner_{0};  // handle of the thread whose wait took it last

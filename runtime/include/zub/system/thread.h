@@ -110,7 +110,6 @@ class XThread : public XObject {
   void EnableKernelApcs();
 
   bool Save(stream::ByteStream* stream) override;
-  static object_ref<XThread> Restore(KernelState* kernel_state, stream::ByteStream* stream);
   // A restored thread takes these again when it runs.
   void AddRestoredMutant(object_ref<XMutant> mutant);
   thread::WaitHandle* HostWaitHandle() override { return host_thread_.get(); }
@@ -128,8 +127,11 @@ class XThread : public XObject {
     KAPC record;
   };
 
-  explicit XThread(KernelState* kernel_state);
+  friend class XObject;  // restores it
+  XThread();
+  bool Restore(stream::ByteStream* stream);
 
+  void KeepThreadId(uint32_t id);
   bool ReserveGuestStack(uint32_t size);
   void ReleaseGuestStack();
   void ReserveTlsBlock();

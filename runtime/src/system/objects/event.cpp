@@ -61,14 +61,11 @@ bool XEvent::Save(stream::ByteStream* stream) {
   return stream->ok();
 }
 
-object_ref<XEvent> XEvent::Restore(KernelState* kernel_state, stream::ByteStream* stream) {
-  object_ref<XEvent> event(new XEvent());
-  event->SetOwnerKernelState(kernel_state);
-  if (!event->RestoreCommonState(stream)) return nullptr;
+bool XEvent::Restore(stream::ByteStream* stream) {
   const bool signaled = stream->Read<uint8_t>();
-  event->manual_reset_ = stream->Read<uint8_t>();
-  event->event_ = MakeHostEvent(event->manual_reset_, signaled);
-  return event;
+  manual_reset_ = stream->Read<uint8_t>();
+  event_ = MakeHostEvent(manual_reset_, signaled);
+  return stream->ok();
 }
 
 }  // namespace zub::system

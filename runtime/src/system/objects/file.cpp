@@ -232,23 +232,19 @@ bool XFile::Save(stream::ByteStream* stream) {
   return stream->ok();
 }
 
-object_ref<XFile> XFile::Restore(KernelState* kernel_state, stream::ByteStream* stream) {
-  object_ref<XFile> file(new XFile());
-  file->SetOwnerKernelState(kernel_state);
-  if (!file->RestoreCommonState(stream)) return nullptr;
+bool XFile::Restore(stream::ByteStream* stream) {
   const std::string path = stream->ReadLengthPrefixedString();
-  file->position_ = stream->Read<uint64_t>();
+  position_ = stream->Read<uint64_t>();
   const uint32_t access = stream->Read<uint32_t>();
   const bool is_directory = stream->Read<uint8_t>();
-  file->synchronous_ = stream->Read<uint8_t>();
-  ZUB_DEBUG(Sys, "XFile {:08X} ({})", file->handle(), path);
+  synchronous_ = stream->Read<uint8_t>();
+  if (!stream->ok()) return false;
+  ZUB_DEBUG(Sys, "XFile {:08X} ({})", handle(), path);
   const X_STATUS status =
-      kernel_state->file_system()->OpenFile(nullptr, path, filesystem::FileDisposition::kOpen,
-                                            access, is_directory, false, &file->file_, nullptr);
-  if (XSucceeded(status)) return file;
-  ZUB_ERROR(Sys, "Failed to open XFile: error {:08X}", status);
-  file->RemoveFromTable();
-  return nullptr;
+      OwnerKernelState()->file_system()->OpenFile(nullptr, path, filesystem::FileDisposition::kOpen,
+                                                  access, is_directory, false, &file_, nullptr);
+  if (XFailed(status)) ZUB_ERROR(Sys, "Failed to open XFile: error {:08X}", status);
+  return XSucceeded(status);
 }
 
 }  // namespace zub::system

@@ -1,8 +1,15 @@
 #include "zub/system/io_completion.h"
 
+#include <algorithm>
+
 #include "zub/core/clock.h"
 
 namespace zub::system {
+namespace {
+
+constexpr uint64_t kLongestWait = thread::kInfinite - 1;  // in milliseconds
+
+}  // namespace
 
 XIOCompletion::XIOCompletion(KernelState* kernel_state)
     : XObject(kernel_state, kKind), not_empty_(thread::Event::CreateManualResetEvent(false)) {}
@@ -19,8 +26,9 @@ bool XIOCompletion::WaitForCompletion(int64_t timeout, IOCompletionRecord* out_r
   const uint64_t deadline = thread::TickCountMillis() + GuestTimeoutToMillis(timeout);
   for (;;) {
     const uint64_t now = thread::TickCountMillis();
-    if (thread::Wait(not_empty_.get(), false, deadline > now ? deadline - now : 0) !=
-        thread::WaitOutcome::kSignaled) {
+    const uint64_t remaining =
+        std::min<uint64_t>(deadline > now ? deadline - now : 0, kLongestWait);
+    if (thread::Wait(not_empty_.get(), false, remaining) != thread::WaitOutcome::kSignaled) {
       return false;
     }
     const std::lock_guard lock(queue_mutex_);

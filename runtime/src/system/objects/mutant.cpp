@@ -28,17 +28,17 @@ bool XMutant::Save(stream::ByteStream* stream) {
   return stream->ok();
 }
 
-object_ref<XMutant> XMutant::Restore(KernelState* kernel_state, stream::ByteStream* stream) {
-  object_ref<XMutant> mutant(new XMutant());
-  mutant->SetOwnerKernelState(kernel_state);
-  if (!mutant->RestoreCommonState(stream)) return nullptr;
-  mutant->SetupNew(false);
+bool XMutant::Restore(stream::ByteStream* stream) {
   const uint32_t owner = stream->Read<uint32_t>();
-  if (auto thread = kernel_state->object_table()->ObjectRefForHandle<XThread>(owner)) {
-    mutant->owner_ = owner;
-    thread->AddRestoredMutant(mutant);
+  if (!stream->ok()) return false;
+  // Only those that the guest initialised by itself have a record.
+  if (guest_object()) return true;
+  SetupNew(false);
+  if (auto thread = OwnerKernelState()->object_table()->ObjectRefForHandle<XThread>(owner)) {
+    owner_ = owner;
+    thread->AddRestoredMutant(RetainObject(this));
   }
-  return mutant;
+  return true;
 }
 
 }  // namespace zub::system

@@ -55,21 +55,22 @@ bool XNotifyListener::Save(stream::ByteStream* stream) {
   return stream->ok();
 }
 
-object_ref<XNotifyListener> XNotifyListener::Restore(KernelState* kernel_state,
-                                                     stream::ByteStream* stream) {
-  object_ref<XNotifyListener> listener(new XNotifyListener());
-  listener->SetOwnerKernelState(kernel_state);
-  if (!listener->RestoreCommonState(stream)) return nullptr;
+bool XNotifyListener::Restore(stream::ByteStream* stream) {
   const uint64_t mask = stream->Read<uint64_t>();
-  listener->SetupNew(mask, stream->Read<uint32_t>());
+  const uint32_t maximum_version = stream->Read<uint32_t>();
   const uint64_t count = stream->Read<uint64_t>();
-  const GlobalLock lock = AcquireGlobalMutex();
+  std::vector<Notification> notifications;
   for (uint64_t i = 0; i < count && stream->ok(); ++i) {
     const uint32_t id = stream->Read<uint32_t>();
-    listener->queue_.push_back({id, stream->Read<uint32_t>()});
+    notifications.push_back({id, stream->Read<uint32_t>()});
   }
-  if (!listener->queue_.empty()) listener->not_empty_->Set();
-  return listener;
+  if (!stream->ok()) return false;
+
+  SetupNew(mask, maximum_version);
+  const GlobalLock lock = AcquireGlobalMutex();
+  queue_.insert(queue_.end(), notifications.begin(), notifications.end());
+  if (!queue_.empty()) not_empty_->Set();
+  return true;
 }
 
 }  // namespace zub::system

@@ -163,7 +163,8 @@ X_STATUS XObject::WaitForMany(std::span<XObject* const> objects, uint32_t wait_t
 
   thread::WaitResult result = {thread::WaitOutcome::kSignaled, 0};
   if (count) {
-    result = thread::WaitForHandleSet({host_objects.data(), count}, wait_all, alertable,
+    result = thread::WaitForHandleSet({host_objects.data(), count}, wait_all,
+                                      alertable && !always_signaled,
                                       always_signaled ? 0 : HostWaitMillis(timeout));
   }
   if (always_signaled && (!count || result.outcome == thread::WaitOutcome::kTimedOut)) {
@@ -251,33 +252,52 @@ bool XObject::RestoreCommonState(stream::ByteStream* stream) {
     if (stream->ok()) kernel_state_->object_table()->RestoreHandleEntry(handle, this);
   }
   if (!stream->ok()) return false;
-  if (guest_object) {
-    owns_guest_object_ = owns_guest_object;
-    guest_object_ = guest_object;
-    kernel_state_->object_table()->BindGuestHeader(guest_object, this);
+  if (!guest_object) return true;
+  const uint32_t prefix_size = owns_guest_object ? sizeof(GuestObjectPrefix) : 0;
+  if (GuestMemory()->AccessOfRange(guest_object - prefix_size,
+                                   prefix_size + sizeof(DISPATCHER_HEADER)) !=
+      memory::PageAccess::kReadWrite) {
+    return false;
   }
+  owns_guest_object_ = owns_guest_object;
+  guest_object_ = guest_object;
+  kernel_state_->object_table()->BindGuestHeader(guest_object, this);
   return true;
+}
+
+void XObject::RemoveAllHandles() {
+  while (handle()) RemoveFromTable();
+}
+
+template <class T>
+object_ref<T> XObject::RestoreObject(KernelState* kernel_state, stream::ByteStream* stream) {
+  object_ref<T> object(new T());
+  XObject& base = *object;
+  base.kernel_state_ = kernel_state;
+  if (base.RestoreCommonState(stream) && object->Restore(stream)) return object;
+  base.RemoveAllHandles();
+  return nullptr;
 }
 
 object_ref<XObject> XObject::RestoreByType(KernelState* kernel_state, XObjectKind kind,
                                            stream::ByteStream* stream) {
   switch (kind) {
     case XObjectKind::kEvent:
-      return XEvent::Restore(kernel_state, stream);
+      return RestoreObject<XEvent>(kernel_state, stream);
     case XObjectKind::kFile:
-      return XFile::Restore(kernel_state, stream);
+      return RestoreObject<XFile>(kernel_state, stream);
     case XObjectKind::kModule:
       return XModule::Restore(kernel_state, stream);
     case XObjectKind::kMutant:
-      return XMutant::Restore(kernel_state, stream);
+      return RestoreObject<XMutant>(kernel_state, stream);
     case XObjectKind::kNotifyListener:
-      return XNotifyListener::Restore(kernel_state, stream);
+      return RestoreObject<XNotifyListener>(kernel_state, stream);
     case XObjectKind::kSemaphore:
-      return XSemaphore::Restore(kernel_state, stream);
+      return RestoreObject<XSemaphore>(kernel_state, stream);
     case XObjectKind::kSymbolicLink:
-      return XSymbolicLink::Restore(kernel_state, stream);
+      return RestoreObject<XSymbolicLink>(kernel_state, stream);
     case XObjectKind::kThread:
-      return XThread::Restore(kernel_state, stream);
+      return RestoreObject<XThread>(kernel_state, stream);
     default:
       return nullptr;
   }

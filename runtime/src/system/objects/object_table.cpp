@@ -30,8 +30,8 @@ std::string ClassNameOf(const XObject& object) {
 
 XObject* ObjectTable::Entry::Lock() {
   for (;;) {
-    const uintptr_t object = object_.fetch_or(1, std::memory_order_acquire);
-    if (!(object & 1)) return reinterpret_cast<XObject*>(object);
+    const uintptr_t object = object_.fetch_or(kLocked, std::memory_order_acquire);
+    if (!(object & kLocked)) return reinterpret_cast<XObject*>(object);
     thread::YieldThread();
   }
 }
@@ -98,10 +98,7 @@ ObjectTable::Entry* ObjectTable::EntryForHandle(uint32_t handle) {
   return slot < capacity_.load(std::memory_order_acquire) ? &EntryAt(slot) : nullptr;
 }
 
-X_STATUS ObjectTable::AddHandle(XObject* object, uint32_t* out_handle) {
-  const GlobalLock lock = AcquireGlobalMutex();
-  uint32_t slot;
-  if (!AcquireFreeSlot(&slot)) return X_STATUS_NO_MEMORY;
+void ObjectTable::FillEntry(uint32_t slot, XObject* object, uint32_t references) {
   const uint32_t handle = HandleOfSlot(slot);
   object->AddReference();
   object->handles_.push_back(handle);
@@ -109,8 +106,16 @@ X_STATUS ObjectTable::AddHandle(XObject* object, uint32_t* out_handle) {
 
   Entry& entry = EntryAt(slot);
   entry.Lock();
-  entry.handle_references = 1;
+  entry.handle_references = references;
   entry.Unlock(object);
+}
+
+X_STATUS ObjectTable::AddHandle(XObject* object, uint32_t* out_handle) {
+  const GlobalLock lock = AcquireGlobalMutex();
+  uint32_t slot;
+  if (!AcquireFreeSlot(&slot)) return X_STATUS_NO_MEMORY;
+  FillEntry(slot, object, 1);
+  const uint32_t handle = HandleOfSlot(slot);
   if (FLAGS(log_noisy)) ZUB_DEBUG(Sys, "Added handle:{:08X} for {}", handle, ClassNameOf(*object));
   if (out_handle) *out_handle = handle;
   return X_STATUS_SUCCESS;
@@ -144,8 +149,15 @@ X_STATUS ObjectTable::RemoveHandle(uint32_t handle) {
   handle = ResolvePseudoHandle(handle);
   object_ref<XObject> object;
   const GlobalLock lock = AcquireGlobalMutex();
-  if (!EntryForHandle(handle)) return X_STATUS_INVALID_HANDLE;
+  const Entry* const entry = EntryForHandle(handle);
+  if (!entry) return X_STATUS_INVALID_HANDLE;
+  const uint32_t references = entry->handle_references;
   object = ClearEntry(SlotOfHandle(handle));
+  // One of them was the handle itself. The others are those of pointers and of the running thread,
+  // which will be given back on what is the primary handle then.
+  if (object && object->handle() && references > 1) {
+    EntryForHandle(object->handle())->handle_references += references - 1;
+  }
   return X_STATUS_SUCCESS;
 }
 
@@ -294,29 +306,39 @@ void ObjectTable::MoveObjectName(const std::string& name, uint32_t old_handle,
 }
 
 bool ObjectTable::SaveEntries(stream::ByteStream* stream) {
+  const GlobalLock lock = AcquireGlobalMutex();
   stream->Write<uint32_t>(capacity_);
   for (uint32_t slot = 0; slot < capacity_; ++slot) stream->Write(EntryAt(slot).handle_references);
   return true;
 }
 
 bool ObjectTable::RestoreEntries(stream::ByteStream* stream) {
-  const uint32_t capacity = stream->Read<uint32_t>();
-  if (stream->ok()) Grow(capacity);
-  for (uint32_t slot = 0; slot < capacity_; ++slot) {
+  const GlobalLock lock = AcquireGlobalMutex();
+  const uint32_t count = stream->Read<uint32_t>();
+  // Before memory is taken for them.
+  if (count > (stream->data_length() - stream->offset()) / sizeof(count)) return false;
+  if (count > capacity_ && !Grow(count)) return false;
+  for (uint32_t slot = 0; slot < count; ++slot) {
     EntryAt(slot).handle_references = stream->Read<uint32_t>();
   }
   return true;
 }
 
 X_STATUS ObjectTable::RestoreHandleEntry(uint32_t handle, XObject* object) {
-  Entry* entry = EntryForHandle(handle);
-  if (!entry) return X_STATUS_SUCCESS;
-  object->AddReference();
-  object->handles_.push_back(handle);
-  if (!object->handle()) object->primary_handle_ = handle;
-  const object_ref<XObject> previous(entry->Lock());
-  entry->Unlock(object);
+  const GlobalLock lock = AcquireGlobalMutex();
+  const uint32_t slot = SlotOfHandle(handle);
+  if (!slot || slot >= capacity_) return X_STATUS_SUCCESS;
+  const uint32_t references = std::max(EntryAt(slot).handle_references, 1u);
+  const object_ref<XObject> previous = ClearEntry(slot);
+  FillEntry(slot, object, references);
   return X_STATUS_SUCCESS;
+}
+
+void ObjectTable::EndRestore() {
+  const GlobalLock lock = AcquireGlobalMutex();
+  for (uint32_t slot = 0; slot < capacity_; ++slot) {
+    if (EntryAt(slot).is_free()) EntryAt(slot).handle_references = 0;
+  }
 }
 
 }  // namespace zub::system::util

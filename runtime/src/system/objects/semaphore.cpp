@@ -42,16 +42,12 @@ bool XSemaphore::Save(stream::ByteStream* stream) {
   return stream->ok();
 }
 
-object_ref<XSemaphore> XSemaphore::Restore(KernelState* kernel_state, stream::ByteStream* stream) {
-  object_ref<XSemaphore> semaphore(new XSemaphore());
-  semaphore->SetOwnerKernelState(kernel_state);
-  if (!semaphore->RestoreCommonState(stream)) return nullptr;
-  semaphore->maximum_count_ = stream->Read<int32_t>();
+bool XSemaphore::Restore(stream::ByteStream* stream) {
+  maximum_count_ = stream->Read<int32_t>();
   const int32_t count = stream->Read<int32_t>();
-  ZUB_DEBUG(Sys, "XSemaphore {:08X} (count {}/{})", semaphore->handle(), count,
-            semaphore->maximum_count_);
-  semaphore->semaphore_ = thread::Semaphore::Create(count, semaphore->maximum_count_);
-  return semaphore;
+  ZUB_DEBUG(Sys, "XSemaphore {:08X} (count {}/{})", handle(), count, maximum_count_);
+  semaphore_ = thread::Semaphore::Create(count, maximum_count_);
+  return stream->ok();
 }
 
 }  // namespace zub::system

@@ -17,14 +17,10 @@ bool XSymbolicLink::Save(stream::ByteStream* stream) {
   return stream->ok();
 }
 
-object_ref<XSymbolicLink> XSymbolicLink::Restore(KernelState* kernel_state,
-                                                 stream::ByteStream* stream) {
-  object_ref<XSymbolicLink> link(new XSymbolicLink());
-  link->SetOwnerKernelState(kernel_state);
-  if (!link->RestoreCommonState(stream)) return nullptr;
-  const std::string path = stream->ReadLengthPrefixedString();
-  link->SetupNew(path, stream->ReadLengthPrefixedString());
-  return link;
+bool XSymbolicLink::Restore(stream::ByteStream* stream) {
+  path_ = stream->ReadLengthPrefixedString();
+  target_ = stream->ReadLengthPrefixedString();
+  return stream->ok();
 }
 
 }  // namespace zub::system

@@ -11,19 +11,14 @@ namespace {
 
 constexpr X_STATUS kTimerResumeIgnored = 0x40000025;
 
-// On the host's clock, for a due time on the guest's.
-int64_t HostDueTime(int64_t due_time) {
+// How long the host waits for a due time on the guest's clock, in 100 ns. The guest's clock is a
+// steady one: setting the host's time does not move its timers.
+int64_t HostInterval(int64_t due_time) {
   constexpr int64_t kLongest = std::numeric_limits<int64_t>::max() / 4;
-  const int64_t guest_now = GuestClock::ReadGuestFileTime();
-  const int64_t host_now = thread::QuerySystemFileTime();
-  int64_t interval;
-  if (due_time < 0) {
-    const int64_t elapsed = GuestClock::ReadGuestFileTime() - guest_now;
-    interval = -std::max(due_time, -kLongest) - elapsed;
-  } else {
-    interval = std::min(due_time, kLongest) - guest_now;
-  }
-  return host_now - GuestClock::ScaleTimeout100ns(-std::max<int64_t>(interval, 0));
+  const int64_t interval = due_time < 0
+                               ? -std::max(due_time, -kLongest)
+                               : std::min(due_time, kLongest) - GuestClock::ReadGuestFileTime();
+  return -GuestClock::ScaleTimeout100ns(-std::max<int64_t>(interval, 0));
 }
 
 }  // namespace
@@ -55,11 +50,10 @@ X_STATUS XTimer::SetTimer(int64_t due_time, uint32_t period, uint32_t routine,
       }
     };
   }
-  period = GuestClock::ScaleTimeoutMillis(period);
-  const int64_t host_due_time = HostDueTime(due_time);
-  const bool armed = period
-                         ? timer_->ArmPeriodicAtFileTime(host_due_time, period, std::move(callback))
-                         : timer_->ArmOnceAtFileTime(host_due_time, std::move(callback));
+  const int64_t interval = HostInterval(due_time);
+  period = std::min<uint32_t>(GuestClock::ScaleTimeoutMillis(period), INT32_MAX);
+  const bool armed = period ? timer_->ArmPeriodicIn(interval, period, std::move(callback))
+                            : timer_->ArmOnceIn(interval, std::move(callback));
   return armed ? X_STATUS_SUCCESS : X_STATUS_UNSUCCESSFUL;
 }
 

@@ -128,7 +128,10 @@ object_ref<UserModule> UserModule::Restore(KernelState* kernel_state, stream::By
   auto module = MakeObject<UserModule>(kernel_state);
   // The module goes by its saved handles alone.
   module->RemoveFromTable();
-  if (!module->RestoreCommonState(stream) || XFailed(module->LoadFromFile(path))) return nullptr;
+  if (!module->RestoreCommonState(stream) || XFailed(module->LoadFromFile(path))) {
+    module->RemoveAllHandles();
+    return nullptr;
+  }
   kernel_state->AddUserModule(module);
   return module;
 }

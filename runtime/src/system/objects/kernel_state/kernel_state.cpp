@@ -48,6 +48,7 @@ KernelState::~KernelState() {
       dispatch_condition_.notify_all();
     }
     dispatch_thread_->WaitForSignal(0, 0, false, nullptr);
+    dispatch_queue_.clear();  // its items may hold objects
   }
   while (!user_modules_.empty()) UnloadUserModule(user_modules_.back(), false);
   executable_module_.reset();

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "platform/guest_code.h"
 #include "zub/core/bits.h"
 #include "zub/core/clock.h"
 #include "zub/core/global_mutex.h"
@@ -75,6 +76,19 @@ uint32_t KernelState::GetTitleId() {
   return executable_module_ ? executable_module_->ReadTitleId() : 0;
 }
 
+XdbfReader KernelState::OpenTitleXdbf() { return OpenModuleXdbf(executable_module_); }
+
+// It is the resource that is named after the title's id.
+XdbfReader KernelState::OpenModuleXdbf(object_ref<UserModule> module) {
+  uint32_t address;
+  uint32_t size;
+  if (!module ||
+      XFailed(module->FindSection(fmt::format("{:08X}", module->ReadTitleId()), &address, &size))) {
+    return {};
+  }
+  return {memory()->HostAddressOf(address), size};
+}
+
 object_ref<UserModule> KernelState::ExecutableModule() { return executable_module_; }
 
 void KernelState::SetExecutableModule(object_ref<UserModule> module) {
@@ -139,6 +153,7 @@ object_ref<XThread> KernelState::PrepareModuleLaunch(object_ref<UserModule> modu
   const X_STATUS status = thread->Create();
   if (XSucceeded(status)) return thread;
   ZUB_ERROR(Sys, "Could not create launch thread: {:08X}", status);
+  thread->RemoveFromTable();
   return nullptr;
 }
 
@@ -383,6 +398,8 @@ void KernelState::TerminateTitle() {
     }
   }
   if (was_running) filesystem::HostPathDevice::SettleOpenFiles();
+  // Whoever has ended this thread meanwhile looks after those that it did not wait for.
+  if (platform::IsEnding()) return;
 
   {
     const std::lock_guard lock(threads_mutex_);

@@ -22,17 +22,17 @@ constexpr uint32_t kCompletionDelayMillis = 100;
 void KernelState::CompleteOverlappedEx(uint32_t overlapped, X_RESULT result,
                                        uint32_t extended_error, uint32_t length) {
   auto* record = memory()->TranslateVirtual<XOVERLAPPED>(overlapped);
+  const auto event = object_table_.ObjectRefForHandle<XEvent>(record->event);
+  const uint32_t completion_routine = record->completion_routine;
+  const auto thread = object_table_.ObjectRefForHandle<XThread>(record->thread);
   record->extended_error = extended_error;
   record->length = length;
-  // The title polls the result and then reads the rest.
+  // The title polls the result. Then it reads the rest, and may use the record for something else.
   __atomic_store_n(&record->result.raw, ByteSwap(result), __ATOMIC_RELEASE);
 
-  if (const auto event = object_table_.ObjectRefForHandle<XEvent>(record->event)) {
-    event->Set(0, false);
-  }
-  if (!record->completion_routine) return;
-  if (const auto thread = object_table_.ObjectRefForHandle<XThread>(record->thread)) {
-    thread->EnqueueApc(record->completion_routine, result, length, overlapped);
+  if (event) event->Set(0, false);
+  if (completion_routine && thread) {
+    thread->EnqueueApc(completion_routine, result, length, overlapped);
   }
 }
 

@@ -71,12 +71,17 @@ bool KernelState::Save(stream::ByteStream* stream) {
       return saved;
     });
   }
-  return true;
+  return stream->ok();
 }
 
 bool KernelState::Restore(stream::ByteStream* stream) {
   if (stream->Read<uint32_t>() != kMagic) return false;
-  object_table_.RestoreEntries(stream);
+  const bool restored = object_table_.RestoreEntries(stream) && RestoreObjects(stream);
+  object_table_.EndRestore();
+  return restored;
+}
+
+bool KernelState::RestoreObjects(stream::ByteStream* stream) {
   stream->Advance(stream->Read<uint32_t>() * uint64_t{8});
 
   const uint32_t thread_count = stream->Read<uint32_t>();
@@ -90,7 +95,7 @@ bool KernelState::Restore(stream::ByteStream* stream) {
     const auto kind = stream->Read<XObjectKind>();
     if (!XObject::RestoreByType(this, kind, stream)) return false;
   }
-  return true;
+  return stream->ok();
 }
 
 }  // namespace zub::system

@@ -161,11 +161,17 @@ void XThread::RundownAPCs() {
   }
 }
 
-// Calls that nobody will deliver any more. Those of the guest stay the guest's.
+// Calls that nobody will deliver any more. Those of the guest stay the guest's, who may have given
+// their memory back: then what is queued behind them cannot be found.
 void XThread::FreeQueuedApcs() {
   if (!guest_object() || !thread_state_) return;
   for (ProcessorMode mode : {kUserMode, kKernelMode}) {
-    while (const std::optional<TakenApc> apc = TakeApc(mode)) FreeOwnApc(*apc);
+    while (GuestMemory()->AccessOfRange(Record()->apc_lists[mode].next, sizeof(GuestListEntry)) ==
+           memory::PageAccess::kReadWrite) {
+      const std::optional<TakenApc> apc = TakeApc(mode);
+      if (!apc) break;
+      FreeOwnApc(*apc);
+    }
   }
 }
 

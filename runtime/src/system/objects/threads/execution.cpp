@@ -74,6 +74,7 @@ void XThread::Execute() {
               thread_name(), thread::CurrentHostThreadId());
   }
   OwnerKernelState()->NoteThreadExecute(this);
+  thread_state_->InitializeFloatingPoint();  // the calls run guest code too
   DeliverAPCs();
 
   if (!OwnerKernelState()->function_dispatcher()) {
@@ -93,7 +94,6 @@ void XThread::Execute() {
   } else {
     context.r3.u64 = start_context_;
   }
-  thread_state_->InitializeFloatingPoint();
   fiber_ = thread::HostFiber::ConvertCurrentThread();
   ZUB_DEBUG(Sys,
             "XThread::Execute - Calling function at {:08X} (r1={:016X}, r3={:016X}, r4={:016X}, "

@@ -105,38 +105,50 @@ bool XThread::Save(stream::ByteStream* stream) {
   return stream->ok();
 }
 
-object_ref<XThread> XThread::Restore(KernelState* kernel_state, stream::ByteStream* stream) {
-  object_ref<XThread> thread(new XThread(kernel_state));
-  if (!thread->RestoreCommonState(stream)) return nullptr;
+bool XThread::Restore(stream::ByteStream* stream) {
   if (stream->Read<uint32_t>() != kMagic) {
     ZUB_ERROR(Sys, "Could not restore XThread - invalid magic!");
-    return nullptr;
+    return false;
   }
-  ZUB_DEBUG(Sys, "XThread {:08X}", thread->handle());
-  thread->thread_name_ = stream->ReadLengthPrefixedString();
+  ZUB_DEBUG(Sys, "XThread {:08X}", handle());
+  thread_name_ = stream->ReadLengthPrefixedString();
   SavedThread saved;
   stream->Read({reinterpret_cast<uint8_t*>(&saved), sizeof(saved)});
-  if (!stream->ok()) return nullptr;
+  if (!stream->ok()) return false;
 
-  thread->thread_id_ = saved.thread_id;
-  thread->main_thread_ = saved.main_thread;
-  thread->running_ = saved.running;
-  thread->tls_block_address_ = saved.tls_block_address;
-  thread->tls_slots_address_ = saved.tls_slots_address;
-  thread->tls_block_size_ = saved.tls_block_size;
-  thread->kpcr_address_ = saved.kpcr_address;
-  thread->stack_base_ = saved.stack_base;
-  thread->stack_limit_ = saved.stack_limit;
-  thread->stack_range_start_ = saved.stack_range_start;
-  thread->stack_range_size_ = saved.stack_range_size;
-  kernel_state->AddThread(thread.get());
-  thread->thread_state_ = std::make_unique<GuestThreadState>(
-      thread->thread_id_, thread->stack_base_, thread->kpcr_address_, thread->GuestMemory());
-  if (saved.running) {
-    LoadRegisters(saved.registers, *thread->thread_state_->context());
-    thread->StartHostThread(&XThread::RestoredThreadEntry);
+  main_thread_ = saved.main_thread;
+  // One that was never created has none of the records.
+  if (guest_object()) {
+    const auto is_in_memory = [&](uint32_t address, uint32_t size) {
+      return GuestMemory()->AccessOfRange(address, size) == memory::PageAccess::kReadWrite;
+    };
+    if (!is_in_memory(guest_object(), sizeof(KTHREAD)) ||
+        !is_in_memory(saved.kpcr_address, sizeof(KPCR)) ||
+        !is_in_memory(saved.tls_block_address, saved.tls_block_size) ||
+        saved.tls_slots_address - saved.tls_block_address > saved.tls_block_size) {
+      return false;
+    }
+    tls_block_address_ = saved.tls_block_address;
+    tls_slots_address_ = saved.tls_slots_address;
+    tls_block_size_ = saved.tls_block_size;
+    kpcr_address_ = saved.kpcr_address;
+    stack_base_ = saved.stack_base;
+    stack_limit_ = saved.stack_limit;
+    stack_range_start_ = saved.stack_range_start;
+    stack_range_size_ = saved.stack_range_size;
   }
-  return thread;
+  if (OwnerKernelState()->FindThreadById(saved.thread_id)) return false;
+  KeepThreadId(saved.thread_id);
+  OwnerKernelState()->AddThread(this);
+  thread_state_ =
+      std::make_unique<GuestThreadState>(thread_id_, stack_base_, kpcr_address_, GuestMemory());
+  if (saved.running && guest_object()) {
+    running_ = true;
+    LoadRegisters(saved.registers, *thread_state_->context());
+    thread_state_->context()->r13.u64 = kpcr_address_;  // for the thread's whole life
+    StartHostThread(&XThread::RestoredThreadEntry);
+  }
+  return true;
 }
 
 void XThread::RestoredThreadEntry() {

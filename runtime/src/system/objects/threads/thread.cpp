@@ -25,6 +25,7 @@ constexpr uint32_t kStackAreaEnd = 0x7F000000;
 constexpr uint8_t kStackFill = 0xBE;
 constexpr uint32_t kApcScratchSize = 64;
 constexpr uint32_t kDefaultTlsSlots = 1024;
+constexpr uint32_t kLargestTlsBlock = 0x1000000;
 constexpr uint64_t kHostStackSize = 16 << 20;
 constexpr uint32_t kGuestProcessors = 6;
 
@@ -54,7 +55,15 @@ XThread::XThread(KernelState* kernel_state, uint32_t stack_size, uint32_t startu
   kernel_state->AddThread(this);
 }
 
-XThread::XThread(KernelState* kernel_state) : XObject(kKind) { SetOwnerKernelState(kernel_state); }
+XThread::XThread() : XObject(kKind) {}
+
+// A restored thread's id, which no later thread may get.
+void XThread::KeepThreadId(uint32_t id) {
+  thread_id_ = id;
+  uint32_t last = last_thread_id;
+  while (last < id && !last_thread_id.compare_exchange_weak(last, id)) {
+  }
+}
 
 XThread::~XThread() {
   OwnerKernelState()->RemoveThread(this);
@@ -168,7 +177,7 @@ bool XThread::ReserveGuestStack(uint32_t size) {
 
 void XThread::ReleaseGuestStack() {
   if (!stack_range_start_) return;
-  GuestMemory()->HeapForAddress(stack_range_start_)->Release(stack_range_start_);
+  GuestMemory()->HeapForAddress(kStackAreaBegin)->Release(stack_range_start_);
   stack_range_start_ = stack_range_size_ = stack_base_ = stack_limit_ = 0;
 }
 
@@ -196,7 +205,9 @@ void XThread::ReserveTlsBlock() {
       OwnerKernelState()->kernel_block()->title_process.tls_slot_bytes / sizeof(be_u32);
   slot_count = std::max(slot_count, process_slots);
 
-  tls_block_size_ = data_size + slot_count * sizeof(be_u32);
+  const uint64_t size = data_size + uint64_t{slot_count} * sizeof(be_u32);
+  if (size > kLargestTlsBlock) return;
+  tls_block_size_ = static_cast<uint32_t>(size);
   tls_block_address_ = GuestMemory()->AllocKernelMemory(tls_block_size_);
   if (!tls_block_address_) return;
   tls_slots_address_ = tls_block_address_ + data_size;
