@@ -138,8 +138,9 @@ TEST_F(UiWindow, PaintsBlackWithoutAPresenterAndNeverWithinAPaint) {
     RecordingPresenter presenter([&](std::string what) { log.push_back(what); });
     presenter.during_paint = [&] { host().Send(Kind::kPaint); };
     window->Open();
-    host().Send(Kind::kPaint);
     EXPECT_EQ(host().black_paints, 1);
+    host().Send(Kind::kPaint);
+    EXPECT_EQ(host().black_paints, 2);
     window->AttachPresenter(&presenter);
     host().Send(Kind::kPaint);
     EXPECT_THAT(log, ElementsAre("surface", "paint"));

@@ -68,6 +68,7 @@ bool HostWindow::OpenImpl() {
   CentreOnChosenMonitor();
   if (fullscreen()) EnterFullscreen();
   window_->Show();
+  window_->PaintBlack();  // the loop that paints comes only after the title is loaded
   StoreNormalSize();
 
   WindowDestructionReceiver receiver(this);
