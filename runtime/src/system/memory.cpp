@@ -21,7 +21,6 @@ namespace {
 constexpr uint64_t kPhysicalOffset = 0x100000000;  // in the mapping and from the membase on
 constexpr uint32_t kPhysicalSize = 0x20000000;
 constexpr uint64_t kMappingSize = kPhysicalOffset + kPhysicalSize - 1;
-constexpr uint32_t kTopViewBase = 0xE0000000;
 
 // Each view's place behind the membase, and what it shows of the mapping.
 constexpr struct {
@@ -185,7 +184,7 @@ BaseHeap* Memory::HeapForAddress(uint32_t address) {
   if (address < 0x90000000) return &heaps_.v80000000;
   if (address < 0xA0000000) return &heaps_.v90000000;
   if (address < 0xC0000000) return &heaps_.vA0000000;
-  if (address < 0xE0000000) return &heaps_.vC0000000;
+  if (address < kTopViewBase) return &heaps_.vC0000000;
   if (address < 0xFFD00000) return &heaps_.vE0000000;
   return nullptr;
 }

@@ -14,14 +14,16 @@
 
 #include "zub/core/endian.h"
 #include "zub/guest/host_services.h"
+#include "zub/system/guest_address.h"
 
 namespace zub::guest {
 
-// The view from 0xE0000000 up lies one guest page higher in the host. The compiler is told that it
-// is never used, for a branch that the processor foresees: of a conditional move, every access
-// would have to wait for the result.
+// The compiler is told that the shifted view is never used, for a branch that the processor
+// foresees: of a conditional move, every access would have to wait for the result.
 inline uint8_t* HostAddress(uint8_t* base, uint32_t address) {
-  if (__builtin_expect_with_probability(address >= 0xE0000000, false, 1.0)) base += 0x1000;
+  if (__builtin_expect_with_probability(address >= kTopViewBase, false, 1.0)) {
+    base += kTopViewShift;
+  }
   return base + address;
 }
 

@@ -5,6 +5,8 @@
 #include <cstdint>
 #include <type_traits>
 
+#include "zub/system/guest_address.h"
+
 namespace zub {
 
 template <class T>
@@ -17,8 +19,7 @@ class MappedPtr {
   // Address 0 is null, although guest memory begins at its base.
   static MappedPtr At(uint8_t* base, uint32_t guest_address) {
     if (!guest_address) return {};
-    const uint32_t heap_offset = guest_address >= 0xE0000000 ? 0x1000 : 0;
-    return {reinterpret_cast<T*>(base + guest_address + heap_offset), guest_address};
+    return {reinterpret_cast<T*>(base + HostOffsetOf(guest_address)), guest_address};
   }
 
   T* get() const { return host_pointer_; }

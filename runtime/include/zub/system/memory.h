@@ -15,6 +15,7 @@
 #include <vector>
 
 #include "zub/core/byte_stream.h"
+#include "zub/system/guest_address.h"
 #include "zub/system/heap.h"
 #include "zub/system/mmio_handler.h"
 #include "zub/system/ppc_context.h"
@@ -62,7 +63,7 @@ class Memory {
   }
   template <class T = uint8_t>
   T* TranslateVirtual(uint32_t address) const {
-    return reinterpret_cast<T*>(virtual_membase_ + address + (address >= 0xE0000000 ? 0x1000 : 0));
+    return reinterpret_cast<T*>(virtual_membase_ + HostOffsetOf(address));
   }
   uint32_t GuestAddressOf(const void* host_address) const;
   uint32_t PhysicalAddressOf(uint32_t address) const;  // 0xFFFFFFFF when it is not physical
