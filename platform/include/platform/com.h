@@ -9,7 +9,6 @@
 
 inline constexpr HRESULT S_OK = 0;
 inline constexpr HRESULT S_FALSE = 1;
-inline constexpr HRESULT E_NOTIMPL = static_cast<HRESULT>(0x80004001);
 inline constexpr HRESULT E_NOINTERFACE = static_cast<HRESULT>(0x80004002);
 inline constexpr HRESULT E_POINTER = static_cast<HRESULT>(0x80004003);
 inline constexpr HRESULT E_FAIL = static_cast<HRESULT>(0x80004005);
@@ -101,7 +100,6 @@ class ComPtr {
   }
   T* Detach() { return std::exchange(object_, nullptr); }
 
-  T* const* GetAddressOf() const { return &object_; }
   // For calls that return a new reference.
   T** ReleaseAndGetAddressOf() {
     Reset();

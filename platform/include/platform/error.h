@@ -42,4 +42,10 @@ namespace platform {
 // Sets the last error to what a failed host call left in errno.
 void SetLastErrorFromErrno();
 
+// The answer of a call that rests on a host call: when that failed, the last error tells why.
+inline BOOL CheckHostCall(bool succeeded) {
+  if (!succeeded) SetLastErrorFromErrno();
+  return succeeded;
+}
+
 }  // namespace platform

@@ -5,7 +5,6 @@
 
 #include "platform/types.h"
 
-inline constexpr DWORD NORMAL_PRIORITY_CLASS = 0x20;
 inline constexpr DWORD HIGH_PRIORITY_CLASS = 0x80;
 
 // Fails where the host does not let the process raise its priority.

@@ -143,12 +143,6 @@ off_t OffsetOf(const OVERLAPPED& overlapped) {
   return static_cast<off_t>(uint64_t{overlapped.OffsetHigh} << 32 | overlapped.Offset);
 }
 
-bool Succeeded(int result) {
-  if (result == 0) return true;
-  SetLastErrorFromErrno();
-  return false;
-}
-
 }  // namespace
 
 FileObject::~FileObject() { close(descriptor_); }
@@ -258,41 +252,36 @@ BOOL SetFilePointerEx(HANDLE handle, LARGE_INTEGER distance, LARGE_INTEGER* posi
   const FileObject* file = ObjectFromHandle<FileObject>(handle);
   if (!file) return FALSE;
   const off_t result = lseek(file->descriptor(), distance.QuadPart, static_cast<int>(origin));
-  if (result < 0) {
-    SetLastErrorFromErrno();
-    return FALSE;
-  }
+  if (!CheckHostCall(result >= 0)) return FALSE;
   if (position) position->QuadPart = result;
   return TRUE;
 }
 
 BOOL SetEndOfFile(HANDLE handle) {
   const FileObject* file = ObjectFromHandle<FileObject>(handle);
-  return file && Succeeded(ftruncate(file->descriptor(), lseek(file->descriptor(), 0, SEEK_CUR)));
+  return file &&
+         CheckHostCall(ftruncate(file->descriptor(), lseek(file->descriptor(), 0, SEEK_CUR)) == 0);
 }
 
 BOOL GetFileSizeEx(HANDLE handle, LARGE_INTEGER* size) {
   const FileObject* file = ObjectFromHandle<FileObject>(handle);
   struct stat status;
-  if (!file || !Succeeded(fstat(file->descriptor(), &status))) return FALSE;
+  if (!file || !CheckHostCall(fstat(file->descriptor(), &status) == 0)) return FALSE;
   size->QuadPart = status.st_size;
   return TRUE;
 }
 
 BOOL FlushFileBuffers(HANDLE handle) {
   const FileObject* file = ObjectFromHandle<FileObject>(handle);
-  return file && Succeeded(fsync(file->descriptor()));
+  return file && CheckHostCall(fsync(file->descriptor()) == 0);
 }
 
 BOOL GetFileAttributesExW(LPCWSTR path, GET_FILEEX_INFO_LEVELS, LPVOID data) {
   auto* const attributes = static_cast<WIN32_FILE_ATTRIBUTE_DATA*>(data);
   const std::string name = HostName(path);
-  if (FillAttributes(AT_FDCWD, name.c_str(), attributes) ||
-      (errno == ENOENT && FillAttributes(AT_FDCWD, FindHostPath(name).c_str(), attributes))) {
-    return TRUE;
-  }
-  SetLastErrorFromErrno();
-  return FALSE;
+  return CheckHostCall(
+      FillAttributes(AT_FDCWD, name.c_str(), attributes) ||
+      (errno == ENOENT && FillAttributes(AT_FDCWD, FindHostPath(name).c_str(), attributes)));
 }
 
 HANDLE FindFirstFileW(LPCWSTR pattern, WIN32_FIND_DATAW* data) {

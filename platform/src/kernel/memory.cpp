@@ -471,7 +471,5 @@ BOOL FlushViewOfFile(LPCVOID base, SIZE_T size) {
     }
     pages = size ? start : PageRange{start.first, view->pages.end() - start.first};
   }
-  if (msync(pages.address(), pages.size(), MS_SYNC) == 0) return TRUE;
-  SetLastErrorFromErrno();
-  return FALSE;
+  return CheckHostCall(msync(pages.address(), pages.size(), MS_SYNC) == 0);
 }

@@ -13,6 +13,7 @@
 #include <iterator>
 #include <string>
 
+#include "platform/com.h"
 #include "platform/names.h"
 #include "thread.h"
 
@@ -64,11 +65,6 @@ bool SetAffinity(pid_t thread, DWORD_PTR mask) {
     if (mask >> i & 1) CPU_SET(i, &processors);
   }
   return sched_setaffinity(thread, sizeof(processors), &processors) == 0;
-}
-
-BOOL Succeed(bool succeeded) {
-  if (!succeeded) SetLastErrorFromErrno();
-  return succeeded;
 }
 
 DWORD_PTR SystemMask() {
@@ -183,24 +179,25 @@ DWORD_PTR SetThreadAffinityMask(HANDLE handle, DWORD_PTR mask) {
   DWORD_PTR previous = 0;
   const bool done = thread->IfRunning(
       [&](pid_t id) { return GetAffinity(id, &previous) && SetAffinity(id, mask); });
-  return Succeed(done) ? previous : 0;
+  return CheckHostCall(done) ? previous : 0;
 }
 
 BOOL GetThreadGroupAffinity(HANDLE handle, GROUP_AFFINITY* affinity) {
   const Thread* const thread = ThreadFromHandle(handle);
   if (!thread) return FALSE;
   *affinity = {};
-  return Succeed(thread->IfRunning([&](pid_t id) { return GetAffinity(id, &affinity->Mask); }));
+  return CheckHostCall(
+      thread->IfRunning([&](pid_t id) { return GetAffinity(id, &affinity->Mask); }));
 }
 
 BOOL GetProcessAffinityMask(HANDLE, DWORD_PTR* process_mask, DWORD_PTR* system_mask) {
   *system_mask = SystemMask();
-  return Succeed(GetAffinity(getpid(), process_mask));
+  return CheckHostCall(GetAffinity(getpid(), process_mask));
 }
 
 // The host keeps a mask for each thread; new threads inherit it.
 BOOL SetProcessAffinityMask(HANDLE, DWORD_PTR mask) {
-  if (!Succeed(SetAffinity(getpid(), mask))) return FALSE;
+  if (!CheckHostCall(SetAffinity(getpid(), mask))) return FALSE;
   std::error_code error;
   for (const auto& thread : std::filesystem::directory_iterator("/proc/self/task", error)) {
     // One that has ended meanwhile is no failure.
@@ -213,10 +210,8 @@ BOOL SwitchToThread() { return sched_yield() == 0; }
 
 HRESULT SetThreadDescription(HANDLE handle, LPCWSTR description) {
   constexpr size_t kLongestName = 15;
-  constexpr HRESULT kFail = static_cast<HRESULT>(0x80004005);
-
   const Thread* const thread = ThreadFromHandle(handle);
-  if (!thread) return kFail;
+  if (!thread) return E_FAIL;
   std::string name = HostName(description);
   if (name.size() > kLongestName) {
     size_t end = kLongestName;
@@ -225,5 +220,5 @@ HRESULT SetThreadDescription(HANDLE handle, LPCWSTR description) {
   }
   std::ofstream file("/proc/self/task/" + std::to_string(thread->id()) + "/comm");
   file << name;
-  return file.flush() ? 0 : kFail;
+  return file.flush() ? S_OK : E_FAIL;
 }

@@ -1,3 +1,5 @@
+// The wait engine, and the calls that wait.
+
 #include <algorithm>
 
 #include "platform/guest_code.h"
