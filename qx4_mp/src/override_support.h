@@ -16,10 +16,10 @@ namespace qx4 {
 inline bool CallAside(RecompiledFunction function, const PPCContext& ctx, uint8_t* base,
                       std::initializer_list<uint32_t> arguments, uint32_t* result = nullptr) {
   PPCContext scratch = ctx;
-  PPCRegister* const registers[] = {&scratch.r3, &scratch.r4, &scratch.r5, &scratch.r6,
-                                    &scratch.r7, &scratch.r8, &scratch.r9, &scratch.r10};
   size_t next = 0;
-  for (const uint32_t argument : arguments) registers[next++]->u64 = argument;
+  for (const uint32_t argument : arguments) {
+    (scratch.*kArgumentRegisters[next++]).u64 = argument;
+  }
   if (!zub::guest::CallGuest(function, scratch, base)) return false;
   if (result) *result = scratch.r3.u32;
   return true;

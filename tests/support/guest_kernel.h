@@ -119,12 +119,10 @@ class GuestKernel {
     PPCContext& context = *system::GuestThreadState::Current()->context();
     const PPCContext saved = context;
     const std::vector<uint32_t> words = {Word(arguments)...};
-    PPCRegister* const registers[] = {&context.r3, &context.r4, &context.r5, &context.r6,
-                                      &context.r7, &context.r8, &context.r9, &context.r10};
     context.r1.u64 -= 0x100;
     for (size_t i = 0; i < words.size(); ++i) {
-      if (i < std::size(registers)) {
-        registers[i]->u64 = words[i];
+      if (i < std::size(kArgumentRegisters)) {
+        (context.*kArgumentRegisters[i]).u64 = words[i];
       } else {
         const auto slot = static_cast<uint32_t>(context.r1.u32 + 0x50 + 8 * (i - 8));
         StoreBig<uint64_t>(memory.TranslateVirtual(slot), words[i]);

@@ -259,10 +259,10 @@ uint64_t FunctionDispatcher::ExecuteWithArgs(system::GuestThreadState* thread_st
                                              uint32_t guest_address, const uint64_t* arguments,
                                              size_t count) {
   PPCContext& context = *thread_state->context();
-  PPCRegister* const registers[] = {&context.r3, &context.r4, &context.r5, &context.r6,
-                                    &context.r7, &context.r8, &context.r9, &context.r10};
-  const size_t register_count = std::min(count, std::size(registers));
-  for (size_t i = 0; i < register_count; ++i) registers[i]->u64 = arguments[i];
+  const size_t register_count = std::min(count, std::size(kArgumentRegisters));
+  for (size_t i = 0; i < register_count; ++i) {
+    (context.*kArgumentRegisters[i]).u64 = arguments[i];
+  }
   if (count > register_count) {
     // The callee finds the low words of its stack slots from 0x54 above its own r1 on.
     uint8_t* const slots = memory_->TranslateVirtual(context.r1.u32 - kHostCallFrameSize + 0x54);

@@ -23,6 +23,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <iterator>
 #include <tuple>
 #include <type_traits>
 #include <utility>
@@ -55,27 +56,10 @@ class ArgumentReader {
  private:
   uint64_t NextWord() {
     const uint32_t index = index_++;
-    switch (index) {
-      case 0:
-        return context_.r3.u64;
-      case 1:
-        return context_.r4.u64;
-      case 2:
-        return context_.r5.u64;
-      case 3:
-        return context_.r6.u64;
-      case 4:
-        return context_.r7.u64;
-      case 5:
-        return context_.r8.u64;
-      case 6:
-        return context_.r9.u64;
-      case 7:
-        return context_.r10.u64;
-      default:
-        const uint32_t slot = context_.r1.u32 + 0x50 + 8 * (index - 8);
-        return LoadBig<uint64_t>(MappedPtr<uint8_t>::At(base_, slot).get());
-    }
+    constexpr uint32_t kInRegisters = std::size(kArgumentRegisters);
+    if (index < kInRegisters) return (context_.*kArgumentRegisters[index]).u64;
+    const uint32_t slot = context_.r1.u32 + 0x50 + 8 * (index - kInRegisters);
+    return LoadBig<uint64_t>(MappedPtr<uint8_t>::At(base_, slot).get());
   }
 
   template <class T>

@@ -93,6 +93,12 @@ static_assert(offsetof(PPCContext, f) == 0x150);
 static_assert(offsetof(PPCContext, v) == 0x250);
 static_assert(sizeof(PPCContext) == 0xA80);
 
+// The first eight arguments of a call; further ones lie on the stack.
+inline constexpr PPCRegister PPCContext::*kArgumentRegisters[] = {
+    &PPCContext::r3, &PPCContext::r4, &PPCContext::r5, &PPCContext::r6,
+    &PPCContext::r7, &PPCContext::r8, &PPCContext::r9, &PPCContext::r10,
+};
+
 // Everything that stands at a guest address: recompiled functions, export handlers, replacements.
 // Results travel through the context and guest memory.
 using RecompiledFunction = void (*)(PPCContext& context, uint8_t* base);
