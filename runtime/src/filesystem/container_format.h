@@ -8,6 +8,7 @@
 #include <cstring>
 
 #include "zub/core/bits.h"
+#include "zub/core/endian.h"
 
 namespace zub::filesystem {
 
@@ -15,9 +16,10 @@ inline constexpr uint64_t kBlockSize = 0x1000;
 
 constexpr uint64_t RoundUpToBlock(uint64_t size) { return RoundUp(size, kBlockSize); }
 
-// Some fields are little-endian and 24 bits wide.
-inline uint32_t LoadLittle24(const uint8_t* data) { return data[0] | data[1] << 8 | data[2] << 16; }
+// Some fields are little-endian, and some 24 bits wide.
 inline uint32_t LoadLittle16(const uint8_t* data) { return data[0] | data[1] << 8; }
+inline uint32_t LoadLittle24(const uint8_t* data) { return LoadLittle16(data) | data[2] << 16; }
+inline uint32_t LoadLittle32(const uint8_t* data) { return ByteSwap(LoadBig<uint32_t>(data)); }
 inline uint32_t LoadBig24(const uint8_t* data) { return data[0] << 16 | data[1] << 8 | data[2]; }
 
 namespace container_header {

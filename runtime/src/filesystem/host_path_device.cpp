@@ -5,7 +5,7 @@
 #include <optional>
 #include <unordered_map>
 
-#include "folder_file.h"
+#include "common_files.h"
 #include "host_status.h"
 #include "names.h"
 #include "stored_file.h"
@@ -127,24 +127,14 @@ class HostFolder {
 
 namespace {
 
-class GameFile final : public File {
+class GameFile final : public ReadOnlyFile {
  public:
   GameFile(std::shared_ptr<Entry> entry, uint32_t access, std::unique_ptr<FileHandle> handle)
-      : File(std::move(entry), access), handle_(std::move(handle)) {}
+      : ReadOnlyFile(std::move(entry), access), handle_(std::move(handle)) {}
 
   X_STATUS Read(void* buffer, uint32_t length, uint64_t offset, uint32_t* out_bytes_read) override {
-    uint64_t read = 0;
-    const bool succeeded = handle_->Read(offset, buffer, length, &read);
-    *out_bytes_read = static_cast<uint32_t>(read);
-    if (!succeeded) return StatusFromLastError();
-    return read || !length ? X_STATUS_SUCCESS : X_STATUS_END_OF_FILE;
+    return ReadHostFile(*handle_, buffer, length, offset, out_bytes_read);
   }
-  X_STATUS Write(const void*, uint32_t, uint64_t, uint32_t* out_bytes_written) override {
-    *out_bytes_written = 0;
-    return X_STATUS_ACCESS_DENIED;
-  }
-  X_STATUS SetLength(uint64_t) override { return X_STATUS_ACCESS_DENIED; }
-  X_STATUS Flush() override { return X_STATUS_SUCCESS; }
 
  private:
   const std::unique_ptr<FileHandle> handle_;

@@ -2,7 +2,7 @@
 
 #include <cstring>
 
-#include "folder_file.h"
+#include "common_files.h"
 #include "names.h"
 
 namespace zub::filesystem {

@@ -1,19 +1,18 @@
 #include "zub/filesystem/stfs_container_device.h"
 
+#include "common_files.h"
 #include "container.h"
-#include "folder_file.h"
-#include "host_status.h"
 #include "names.h"
 #include "zub/core/log.h"
 
 namespace zub::filesystem {
 namespace {
 
-class ContainerFile final : public File {
+class ContainerFile final : public ReadOnlyFile {
  public:
   ContainerFile(std::shared_ptr<Entry> entry, uint32_t access,
                 std::shared_ptr<const Container> container, const ContainerNode& node)
-      : File(std::move(entry), access), container_(std::move(container)), node_(node) {}
+      : ReadOnlyFile(std::move(entry), access), container_(std::move(container)), node_(node) {}
 
   X_STATUS Read(void* buffer, uint32_t length, uint64_t offset, uint32_t* out_bytes_read) override {
     if (!container_->ReadFile(node_, buffer, length, offset, out_bytes_read)) {
@@ -21,12 +20,6 @@ class ContainerFile final : public File {
     }
     return *out_bytes_read || !length ? X_STATUS_SUCCESS : X_STATUS_END_OF_FILE;
   }
-  X_STATUS Write(const void*, uint32_t, uint64_t, uint32_t* out_bytes_written) override {
-    *out_bytes_written = 0;
-    return X_STATUS_ACCESS_DENIED;
-  }
-  X_STATUS SetLength(uint64_t) override { return X_STATUS_ACCESS_DENIED; }
-  X_STATUS Flush() override { return X_STATUS_SUCCESS; }
 
  private:
   const std::shared_ptr<const Container> container_;

@@ -1,10 +1,11 @@
+// Reads a volume of blocks with hash tables between them.
+
 #include <array>
 #include <chrono>
 #include <map>
 
 #include "container.h"
 #include "container_format.h"
-#include "zub/core/endian.h"
 
 namespace zub::filesystem {
 namespace {

@@ -4,7 +4,7 @@
 #include <chrono>
 #include <vector>
 
-#include "host_status.h"
+#include "common_files.h"
 #include "zub/core/clock.h"
 #include "zub/core/log.h"
 
@@ -67,11 +67,7 @@ X_STATUS StoredFile::BeginChange(bool keep_contents) {
 X_STATUS StoredFile::Read(void* buffer, uint32_t length, uint64_t offset,
                           uint32_t* out_bytes_read) {
   std::lock_guard lock(mutex_);
-  uint64_t read = 0;
-  const bool succeeded = handle_->Read(offset, buffer, length, &read);
-  *out_bytes_read = static_cast<uint32_t>(read);
-  if (!succeeded) return StatusFromLastError();
-  return read || !length ? X_STATUS_SUCCESS : X_STATUS_END_OF_FILE;
+  return ReadHostFile(*handle_, buffer, length, offset, out_bytes_read);
 }
 
 X_STATUS StoredFile::Write(const void* buffer, uint32_t length, uint64_t offset,

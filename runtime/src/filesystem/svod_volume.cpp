@@ -1,16 +1,15 @@
+// Reads a disc volume.
+
 #include <algorithm>
 
 #include "container.h"
 #include "container_format.h"
-#include "zub/core/endian.h"
 
 namespace zub::filesystem {
 namespace {
 
 using namespace svod;
 using Path = ::std::filesystem::path;
-
-uint32_t LoadLittle32(const uint8_t* data) { return ByteSwap(LoadBig<uint32_t>(data)); }
 
 class SvodVolume {
  public:
