@@ -9,6 +9,7 @@
 #include "platform/files.h"
 #include "platform/modules.h"
 #include "platform/names.h"
+#include "zub/core/bits.h"
 #include "zub/core/log.h"
 #include "zub/core/text.h"
 
@@ -42,8 +43,8 @@ DWORD ClampCount(uint64_t count) {
 
 OVERLAPPED AtOffset(uint64_t offset) {
   OVERLAPPED overlapped{};
-  overlapped.Offset = static_cast<DWORD>(offset);
-  overlapped.OffsetHigh = static_cast<DWORD>(offset >> 32);
+  overlapped.Offset = LowHalf(offset);
+  overlapped.OffsetHigh = HighHalf(offset);
   return overlapped;
 }
 

@@ -4,6 +4,11 @@
 
 #include "platform/handle.h"
 #include "platform/memory.h"
+#include "zub/core/bits.h"
+#include "zub/core/flags.h"
+
+ZUB_FLAG_BOOL(writable_executable_memory, true, "Memory", "Allow executable memory to be writable")
+    .lifecycle(zub::cvar::Lifecycle::kRequiresRestart);
 
 namespace zub::memory {
 namespace {
@@ -41,9 +46,6 @@ PageAccess FromProtection(DWORD protection) {
   }
   return PageAccess::kNone;
 }
-
-constexpr DWORD HighHalf(uint64_t value) { return static_cast<DWORD>(value >> 32); }
-constexpr DWORD LowHalf(uint64_t value) { return static_cast<DWORD>(value); }
 
 }  // namespace
 

@@ -16,9 +16,6 @@ namespace {
 
 using Path = std::filesystem::path;
 
-DWORD High(uint64_t value) { return static_cast<DWORD>(value >> 32); }
-DWORD Low(uint64_t value) { return static_cast<DWORD>(value); }
-
 class Win32MappedMemory final : public MappedMemory {
  public:
   Win32MappedMemory(HANDLE file, bool writable)
@@ -30,7 +27,8 @@ class Win32MappedMemory final : public MappedMemory {
     const uint64_t mapped = length ? offset + length : 0;
     if (mapped < length) return false;
     const DWORD protection = view_access_ & FILE_MAP_WRITE ? PAGE_READWRITE : PAGE_READONLY;
-    mapping_ = CreateFileMappingW(file_, nullptr, protection, High(mapped), Low(mapped), nullptr);
+    mapping_ =
+        CreateFileMappingW(file_, nullptr, protection, HighHalf(mapped), LowHalf(mapped), nullptr);
     return mapping_ && Remap(offset, length);
   }
 
@@ -58,8 +56,9 @@ class Win32MappedMemory final : public MappedMemory {
 
     const uint64_t start = RoundDown(offset, HostAllocationGranularity());
     const uint64_t lead = offset - start;
-    view_ = static_cast<uint8_t*>(MapViewOfFileEx(mapping_, view_access_, High(start), Low(start),
-                                                  length ? lead + length : 0, nullptr));
+    view_ =
+        static_cast<uint8_t*>(MapViewOfFileEx(mapping_, view_access_, HighHalf(start),
+                                              LowHalf(start), length ? lead + length : 0, nullptr));
     if (!view_) return false;
     data_ = view_ + lead;
     size_ = length ? length : file_size.QuadPart - offset;
@@ -129,8 +128,8 @@ class Win32ChunkedMappedMemoryWriter final : public ChunkedMappedMemoryWriter {
       file = CreateFileW(platform::WideName(path.native()).c_str(), GENERIC_READ | GENERIC_WRITE,
                          FILE_SHARE_READ, nullptr, CREATE_ALWAYS, FILE_ATTRIBUTE_NORMAL, nullptr);
       if (file == INVALID_HANDLE_VALUE) return false;
-      mapping =
-          CreateFileMappingW(file, nullptr, PAGE_READWRITE, High(capacity), Low(capacity), nullptr);
+      mapping = CreateFileMappingW(file, nullptr, PAGE_READWRITE, HighHalf(capacity),
+                                   LowHalf(capacity), nullptr);
       if (!mapping) return false;
       if (!low_address) return MapAt(0);
       constexpr uint64_t kFirst = 0x10000000;

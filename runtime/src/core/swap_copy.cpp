@@ -6,10 +6,6 @@
 #include <cstring>
 
 #include "zub/core/endian.h"
-#include "zub/core/flags.h"
-
-ZUB_FLAG_BOOL(writable_executable_memory, true, "Memory", "Allow executable memory to be writable")
-    .lifecycle(zub::cvar::Lifecycle::kRequiresRestart);
 
 namespace zub {
 namespace {

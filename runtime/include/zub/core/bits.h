@@ -1,4 +1,4 @@
-// Rounding, bit scans and atomic operations on plain words.
+// Rounding, halves of numbers, bit scans and atomic operations on plain words.
 //
 // The atomics work on guest memory, whose words no std::atomic can stand on. They are full
 // barriers; the value comes first and the address last.
@@ -13,6 +13,9 @@ constexpr uint64_t RoundDown(uint64_t value, uint64_t unit) { return value / uni
 constexpr uint64_t RoundUp(uint64_t value, uint64_t unit) {
   return RoundDown(value + unit - 1, unit);
 }
+
+constexpr uint32_t HighHalf(uint64_t value) { return static_cast<uint32_t>(value >> 32); }
+constexpr uint32_t LowHalf(uint64_t value) { return static_cast<uint32_t>(value); }
 
 constexpr uint8_t CountLeadingZeros(uint8_t value) { return std::countl_zero(value); }
 constexpr uint8_t CountLeadingZeros(uint16_t value) { return std::countl_zero(value); }

@@ -1,3 +1,4 @@
+// What the program tells a debugger, when there is one.
 #pragma once
 
 namespace zub::debugging {
