@@ -5,8 +5,8 @@
 #include <algorithm>
 #include <cstring>
 
-#include "pe_format.h"
 #include "zub/core/log.h"
+#include "zub/system/pe_format.h"
 
 namespace zub::runtime {
 namespace {

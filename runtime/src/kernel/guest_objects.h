@@ -27,11 +27,6 @@ system::object_ref<T> ObjectOfHandle(uint32_t handle) {
   }
 }
 
-// Most results that the guest asks for by an address are optional.
-inline void WriteIfGiven(MappedPtr<be_u32> target, uint32_t value) {
-  if (target) *target = value;
-}
-
 // Makes an object that can have a name. `set_up` is given the new T and answers a status. An object
 // that has the name already is the answer instead, whatever else was asked for.
 template <class T, class SetUp>
@@ -50,12 +45,12 @@ X_STATUS CreateObject(MappedPtr<be_u32> out_handle, MappedPtr<OBJECT_ATTRIBUTES>
   const auto object = system::MakeObject<T>(kernel_state);
   const X_STATUS status = object->handle() ? set_up(*object) : X_STATUS_NO_MEMORY;
   if (XFailed(status)) {
-    WriteIfGiven(out_handle, 0);
+    if (out_handle) *out_handle = 0;
     object->RemoveFromTable();
     return status;
   }
   object->ApplyObjectAttributes(attributes.guest_address());
-  WriteIfGiven(out_handle, object->handle());
+  if (out_handle) *out_handle = object->handle();
   return X_STATUS_SUCCESS;
 }
 

@@ -1,3 +1,4 @@
+// The kernel's status codes as system errors.
 #pragma once
 
 #include "zub/system/status.h"

@@ -1,3 +1,4 @@
+// The console's stored configuration.
 #pragma once
 
 #include <cstdint>

@@ -2,6 +2,7 @@
 #include <cstring>
 
 #include "crt/o1_heap.h"
+#include "zub/core/bits.h"
 #include "zub/core/log.h"
 #include "zub/kernel/crt_heap.h"
 #include "zub/kernel/export_binding.h"
@@ -62,7 +63,7 @@ bool ZubHeap::Init(uint32_t size, memory::Memory* memory) {
     ZUB_ERROR(Krnl, "zubcrt_heap: virtual_membase is null");
     return false;
   }
-  segment_size_ = (std::max(size, kMinimumSegmentSize) + 15) & ~15u;
+  segment_size_ = RoundUp(std::max(size, kMinimumSegmentSize), O1Heap::kGranule);
   segments_.clear();
   if (!AllocateSegmentLocked(segment_size_)) return false;
   ZUB_INFO(Krnl, "zubcrt_heap: initialized with {} segment(s), capacity={}MB", segments_.size(),
@@ -75,7 +76,7 @@ bool ZubHeap::AllocateSegmentLocked(uint64_t size) {
     ZUB_ERROR(Krnl, "zubcrt_heap: kernel memory is null during segment allocation");
     return false;
   }
-  size = (std::max<uint64_t>(size, kMinimumSegmentSize) + 15) & ~uint64_t{15};
+  size = RoundUp(std::max<uint64_t>(size, kMinimumSegmentSize), O1Heap::kGranule);
   memory::BaseHeap* const pages = memory_->HeapForAllocation(false, 0x1000);
   uint32_t base = 0;
   if (size > pages->heap_size() ||
@@ -107,7 +108,8 @@ uint32_t ZubHeap::AllocLocked(uint32_t size, bool zero) {
     if (const uint32_t address = AllocFrom(segment, size, zero)) return address;
   }
   // Room for the block, its header and the heap's own.
-  const uint64_t needed_size = (uint64_t{size} + 47) & ~uint64_t{15};
+  const uint64_t needed_size =
+      RoundUp(uint64_t{size} + sizeof(BlockHeader) + O1Heap::kGranule, O1Heap::kGranule);
   const bool grown =
       AllocateSegmentLocked(std::max<uint64_t>({segment_size_, kMinimumGrowth, needed_size}));
   if (grown) {

@@ -1,5 +1,6 @@
-// Users and profiles. There is one signed-in user, index 0.
+// Users and profiles.
 
+#include "xam/users.h"
 #include "zub/core/endian.h"
 #include "zub/core/flags.h"
 #include "zub/kernel/export_binding.h"
@@ -8,14 +9,6 @@
 ZUB_FLAG_UINT32(user_language, 1, "Kernel", "User's language ID");
 
 namespace zub::kernel::xam {
-namespace {
-
-constexpr uint32_t kSignedInUser = 0;
-constexpr uint32_t kUserCount = 4;
-constexpr uint32_t kAnyUser = 0xFF;
-
-}  // namespace
-
 // No privilege is granted.
 X_RESULT XamUserCheckPrivilege_entry(uint32_t user_index, uint32_t, MappedPtr<be_u32> granted) {
   if (user_index != kSignedInUser && user_index != kAnyUser) {

@@ -9,11 +9,11 @@
 #include <cstddef>
 #include <cstring>
 
+#include "guest_memory.h"
 #include "zub/core/endian.h"
 #include "zub/kernel/export_binding.h"
 #include "zub/system/guest_image.h"
 #include "zub/system/kernel_state.h"
-#include "zub/system/memory.h"
 
 namespace zub::kernel::xbdm {
 namespace {
@@ -61,8 +61,7 @@ static_assert(sizeof(DmThreadInfoRecord) == 56);
 constexpr char kConsoleName[] = "QUORVYN";
 
 bool IsWritable(uint32_t address, uint64_t length) {
-  return KernelState::Shared()->memory()->AccessOfRange(address, length) ==
-         memory::PageAccess::kReadWrite;
+  return GuestMemory().AccessOfRange(address, length) == memory::PageAccess::kReadWrite;
 }
 
 // `walk` is 0 before the walk and 1 once it has reported its one module.

@@ -1,3 +1,4 @@
+// The checksum of the guest's run-time library.
 #pragma once
 
 #include <cstddef>

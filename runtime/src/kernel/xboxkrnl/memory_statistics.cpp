@@ -2,10 +2,11 @@
 
 #include <algorithm>
 
+#include "guest_memory.h"
+#include "zub/core/bits.h"
 #include "zub/kernel/export_binding.h"
 #include "zub/system/guest_image.h"
 #include "zub/system/kernel_state.h"
-#include "zub/system/memory.h"
 
 namespace zub::kernel::xboxkrnl {
 namespace {
@@ -58,7 +59,8 @@ uint32_t TitleSize(const memory::Memory& memory, const runtime::GuestImage& imag
 uint32_t CountTitlePages(const memory::Memory& memory) {
   const auto module = system::KernelState::Shared()->ExecutableModule();
   if (!module || !module->image()) return 0;
-  return std::max((TitleSize(memory, *module->image()) + 4095) / 4096, 1u);
+  constexpr uint32_t kPageSize = 4096;
+  return std::max<uint32_t>(RoundUp(TitleSize(memory, *module->image()), kPageSize) / kPageSize, 1);
 }
 
 }  // namespace
@@ -67,7 +69,7 @@ X_STATUS MmQueryStatistics_entry(MappedPtr<GuestMemoryStatistics> statistics) {
   if (!statistics) return X_STATUS_INVALID_PARAMETER;
   if (statistics->size != sizeof(GuestMemoryStatistics)) return X_STATUS_BUFFER_TOO_SMALL;
 
-  memory::Memory& memory = *system::KernelState::Shared()->memory();
+  memory::Memory& memory = GuestMemory();
   memory::BaseHeap* const heaps[] = {memory.HeapForAllocation(true, 4 << 10),
                                      memory.HeapForAllocation(true, 64 << 10),
                                      memory.HeapForAllocation(true, 16 << 20)};

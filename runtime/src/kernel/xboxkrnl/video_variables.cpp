@@ -23,7 +23,7 @@ void InitializeVideoVariables(runtime::ExportTableSet* export_tables,
   const auto allocate = [&]<class T>(uint16_t ordinal, std::type_identity<T>) {
     const uint32_t address =
         memory->AllocKernelMemory(sizeof(T), 32, memory::kKernelMemoryPhysical);
-    export_tables->MapVariable("xboxkrnl.exe", ordinal, address);
+    export_tables->MapVariable(kLibraryName, ordinal, address);
     return memory->TranslateVirtual<T>(address);
   };
   *allocate(kGlobalDevice, std::type_identity<be_u32>()) = 0;

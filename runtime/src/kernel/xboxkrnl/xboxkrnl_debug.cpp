@@ -3,6 +3,7 @@
 #include <cstdio>
 #include <string>
 
+#include "guest_memory.h"
 #include "zub/core/debugging.h"
 #include "zub/core/log.h"
 #include "zub/kernel/export_binding.h"
@@ -30,8 +31,7 @@ static_assert(offsetof(ExceptionRecord, thread_name) == 24);
 static_assert(offsetof(ExceptionRecord, thread_id) == 28);
 
 void HandleSetThreadName(const ExceptionRecord& record) {
-  const char* text = reinterpret_cast<const char*>(
-      KernelState::Shared()->memory()->HostAddressOf(record.thread_name));
+  const auto* text = reinterpret_cast<char*>(GuestMemory().HostAddressOf(record.thread_name));
   if (!text) {
     ZUB_DEBUG(Krnl, "SetThreadName called with null name_ptr");
     return;

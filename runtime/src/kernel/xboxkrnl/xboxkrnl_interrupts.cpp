@@ -3,6 +3,7 @@
 // All of them live in guest memory. The interrupt request level is a byte that the guest reads back
 // and that blocks nothing; deferred calls are recorded and never run.
 
+#include "guest_memory.h"
 #include "guest_objects.h"
 #include "zub/core/bits.h"
 #include "zub/core/global_mutex.h"
@@ -12,17 +13,12 @@
 #include "zub/system/guest_apc.h"
 #include "zub/system/guest_spin_lock.h"
 #include "zub/system/kernel_state.h"
-#include "zub/system/memory.h"
 
 namespace zub::kernel::xboxkrnl {
 namespace {
 
 using system::KernelState;
 using system::XThread;
-
-uint8_t& CallingIrql(const PPCContext& context) {
-  return KernelState::Shared()->memory()->TranslateVirtual<KPCR>(context.r13.u32)->irql;
-}
 
 // An owner that is ended in guest code never lets go, so a waiter that has to end gives up.
 void AcquireForGuest(PPCContext& context, be_u32* lock) {
@@ -34,7 +30,7 @@ void AcquireForGuest(PPCContext& context, be_u32* lock) {
 // Spin locks. A held one contains its owner's KPCR address.
 
 uint32_t KfAcquireSpinLock_entry(PPCContext& context, MappedPtr<be_u32> lock) {
-  const uint8_t previous_irql = std::exchange(CallingIrql(context), kDispatchLevel);
+  const uint8_t previous_irql = std::exchange(CallingKpcr(context).irql, kDispatchLevel);
   AcquireForGuest(context, lock.get());
   return previous_irql;
 }
@@ -61,15 +57,15 @@ ZUB_EXPORT(KeReleaseSpinLockFromRaisedIrql);
 // Interrupt request levels.
 
 uint32_t KfRaiseIrql_entry(PPCContext& context, uint8_t irql) {
-  return std::exchange(CallingIrql(context), irql);
+  return std::exchange(CallingKpcr(context).irql, irql);
 }
 ZUB_EXPORT(KfRaiseIrql);
 
-void KfLowerIrql_entry(PPCContext& context, uint8_t irql) { CallingIrql(context) = irql; }
+void KfLowerIrql_entry(PPCContext& context, uint8_t irql) { CallingKpcr(context).irql = irql; }
 ZUB_EXPORT(KfLowerIrql);
 
 uint32_t KeRaiseIrqlToDpcLevel_entry(PPCContext& context) {
-  return std::exchange(CallingIrql(context), kDispatchLevel);
+  return std::exchange(CallingKpcr(context).irql, kDispatchLevel);
 }
 ZUB_EXPORT(KeRaiseIrqlToDpcLevel);
 
@@ -100,12 +96,11 @@ ZUB_EXPORT(KeInsertQueueApc);
 
 bool KeRemoveQueueApc_entry(PPCContext& context, MappedPtr<KAPC> apc) {
   if (!apc || !apc->thread) return false;
-  memory::Memory* memory = KernelState::Shared()->memory();
-  KTHREAD* thread = memory->TranslateVirtual<KTHREAD>(apc->thread);
+  KTHREAD* thread = GuestMemory().TranslateVirtual<KTHREAD>(apc->thread);
   const GuestSpinLockGuard lock(context, &thread->apc_lock);
   if (!apc->inserted) return false;
   apc->inserted = 0;
-  system::UnlinkListEntry(*memory, apc.member(&KAPC::link).guest_address());
+  system::UnlinkListEntry(GuestMemory(), apc.member(&KAPC::link).guest_address());
   return true;
 }
 ZUB_EXPORT(KeRemoveQueueApc);

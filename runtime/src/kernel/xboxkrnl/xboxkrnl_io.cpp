@@ -3,6 +3,7 @@
 // Every operation is finished when its export returns: the status block is written, then the
 // completion routine is queued, then the event is set.
 
+#include "guest_memory.h"
 #include "guest_objects.h"
 #include "xboxkrnl/ansi_string.h"
 #include "xboxkrnl/file_information.h"
@@ -13,7 +14,6 @@
 #include "zub/system/file_object.h"
 #include "zub/system/io_completion.h"
 #include "zub/system/kernel_state.h"
-#include "zub/system/memory.h"
 #include "zub/system/symbolic_link.h"
 #include "zub/system/sync_objects.h"
 
@@ -42,7 +42,7 @@ enum FileCreateOption : uint32_t {
 constexpr std::string_view kLinkFolder = "\\??\\";
 
 std::string NameOf(MappedPtr<OBJECT_ATTRIBUTES> attributes) {
-  return ReadPath(KernelState::Shared()->memory(), attributes.guest_address());
+  return ReadPath(&GuestMemory(), attributes.guest_address());
 }
 
 // The name of a link without the folder that all of them are in.
@@ -184,8 +184,7 @@ X_STATUS NtQueryDirectoryFile_entry(uint32_t handle, uint32_t, uint32_t, uint32_
   if (!file) return X_STATUS_INVALID_HANDLE;
   if (!information) return X_STATUS_INVALID_PARAMETER;
   const X_STATUS status = file->ListDirectory(
-      information.get(), length, ReadTrimmedAnsiString(KernelState::Shared()->memory(), name.get()),
-      restart != 0);
+      information.get(), length, ReadTrimmedAnsiString(&GuestMemory(), name.get()), restart != 0);
   const uint32_t written =
       XSucceeded(status) ? sizeof(FILE_DIRECTORY_INFORMATION) + information->name_length : 0;
   WriteStatus(status_block, status, written);
@@ -231,8 +230,8 @@ X_STATUS NtRemoveIoCompletion_entry(uint32_t handle, MappedPtr<be_u32> out_key,
     if (timeout) return X_STATUS_TIMEOUT;
     if (platform::IsEnding()) return X_STATUS_CANCELLED;
   }
-  WriteIfGiven(out_key, record.key);
-  WriteIfGiven(out_apc_context, record.apc_context);
+  if (out_key) *out_key = record.key;
+  if (out_apc_context) *out_apc_context = record.apc_context;
   WriteStatus(status_block, record.status, record.information);
   return X_STATUS_SUCCESS;
 }
@@ -241,21 +240,20 @@ ZUB_EXPORT(NtRemoveIoCompletion);
 // Links.
 
 X_STATUS ObCreateSymbolicLink_entry(MappedPtr<ANSI_STRING> path, MappedPtr<ANSI_STRING> target) {
-  KernelState* kernel_state = KernelState::Shared();
-  const std::string link = ReadTrimmedAnsiString(kernel_state->memory(), path.get());
-  const std::string device = ReadTrimmedAnsiString(kernel_state->memory(), target.get());
+  filesystem::VirtualFileSystem& file_system = *KernelState::Shared()->file_system();
+  const std::string link = ReadTrimmedAnsiString(&GuestMemory(), path.get());
+  const std::string device = ReadTrimmedAnsiString(&GuestMemory(), target.get());
   if (!IsValidText(link) || !IsValidText(device)) return X_STATUS_UNSUCCESSFUL;
-  const bool registered = kernel_state->file_system()->RegisterSymbolicLink(
+  const bool registered = file_system.RegisterSymbolicLink(
       LinkName(utf8::CanonicalizePath(link, U'\\')), utf8::CanonicalizePath(device, U'\\'));
   return registered ? X_STATUS_SUCCESS : X_STATUS_UNSUCCESSFUL;
 }
 ZUB_EXPORT(ObCreateSymbolicLink);
 
 X_STATUS ObDeleteSymbolicLink_entry(MappedPtr<ANSI_STRING> path) {
-  KernelState* kernel_state = KernelState::Shared();
-  const std::string link = ReadTrimmedAnsiString(kernel_state->memory(), path.get());
-  return kernel_state->file_system()->UnregisterSymbolicLink(link) ? X_STATUS_SUCCESS
-                                                                   : X_STATUS_UNSUCCESSFUL;
+  filesystem::VirtualFileSystem& file_system = *KernelState::Shared()->file_system();
+  const std::string link = ReadTrimmedAnsiString(&GuestMemory(), path.get());
+  return file_system.UnregisterSymbolicLink(link) ? X_STATUS_SUCCESS : X_STATUS_UNSUCCESSFUL;
 }
 ZUB_EXPORT(ObDeleteSymbolicLink);
 
@@ -282,7 +280,7 @@ X_STATUS NtQuerySymbolicLinkObject_entry(uint32_t handle, MappedPtr<ANSI_STRING>
   if (!target || !target->buffer) return X_STATUS_INVALID_PARAMETER;
   const std::string& text = link->target();
   if (text.size() > target->maximum_length) return X_STATUS_BUFFER_TOO_SMALL;
-  text.copy(KernelState::Shared()->memory()->TranslateVirtual<char>(target->buffer), text.size());
+  text.copy(GuestMemory().TranslateVirtual<char>(target->buffer), text.size());
   target->length = static_cast<uint16_t>(text.size());
   return X_STATUS_SUCCESS;
 }

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "guest_memory.h"
 #include "guest_objects.h"
 #include "xboxkrnl/ansi_string.h"
 #include "xboxkrnl/file_information.h"
@@ -13,7 +14,6 @@
 #include "zub/kernel/export_binding.h"
 #include "zub/system/file_object.h"
 #include "zub/system/kernel_state.h"
-#include "zub/system/memory.h"
 
 namespace zub::kernel::xboxkrnl {
 namespace {
@@ -191,14 +191,13 @@ X_STATUS QueryFile(XFile& file, FileInformationClass information_class, Informat
 
 X_STATUS ChangeFile(XFile& file, FileInformationClass information_class,
                     InformationBuffer& buffer) {
-  KernelState* kernel_state = KernelState::Shared();
   switch (information_class) {
     case FileInformationClass::kRename: {
       const auto* rename = buffer.As<FILE_RENAME_INFORMATION>();
       if (!rename) return X_STATUS_INFO_LENGTH_MISMATCH;
-      const std::string path = PathBelow(
-          rename->root_directory, ReadTrimmedAnsiString(kernel_state->memory(), &rename->name));
-      return file.Rename(kernel_state->file_system()->DevicePathOf(path),
+      const std::string path =
+          PathBelow(rename->root_directory, ReadTrimmedAnsiString(&GuestMemory(), &rename->name));
+      return file.Rename(KernelState::Shared()->file_system()->DevicePathOf(path),
                          rename->replace_if_exists != 0);
     }
     case FileInformationClass::kDisposition: {

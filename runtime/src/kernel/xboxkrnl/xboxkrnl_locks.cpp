@@ -1,17 +1,13 @@
-// Read-write locks and interlocked lists, which the guest keeps in its own memory.
+// Read-write locks, which the guest keeps in its own memory.
 //
-// A read-write lock is handed over when it is released: to all waiting readers when a writer
+// One is handed over when it is released: to all waiting readers when a writer
 // leaves, else to one waiting writer. Who waits is counted already, so it holds the lock when its
 // wait ends.
 
-#include <bit>
-
 #include "xboxkrnl/xboxkrnl_threading.h"
-#include "zub/core/bits.h"
 #include "zub/kernel/export_binding.h"
 #include "zub/system/guest_spin_lock.h"
 #include "zub/system/kernel_state.h"
-#include "zub/system/memory.h"
 #include "zub/system/sync_objects.h"
 
 namespace zub::kernel::xboxkrnl {
@@ -144,64 +140,5 @@ void ExReleaseReadWriteLock_entry(PPCContext& context, MappedPtr<ERWLOCK> lock) 
   }
 }
 ZUB_EXPORT(ExReleaseReadWriteLock);
-
-// Interlocked lists. The sequence number, which every push raises, makes a removal fail when the
-// list has changed under it, even when the same entry is first again.
-
-namespace {
-
-uint64_t ReadHeader(const SLIST_HEADER* header) {
-  return __atomic_load_n(reinterpret_cast<const uint64_t*>(header), __ATOMIC_SEQ_CST);
-}
-
-bool ExchangeHeader(SLIST_HEADER* header, uint64_t expected, const SLIST_HEADER& desired) {
-  return AtomicCompareExchange64(expected, std::bit_cast<uint64_t>(desired),
-                                 reinterpret_cast<uint64_t*>(header));
-}
-
-be_u32* NextOf(uint32_t entry) {
-  return KernelState::Shared()->memory()->TranslateVirtual<be_u32>(entry);
-}
-
-}  // namespace
-
-// Answers the entry that was first before.
-uint32_t InterlockedPushEntrySList_entry(MappedPtr<SLIST_HEADER> header, MappedPtr<be_u32> entry) {
-  if (!header || !entry) return 0;
-  for (;;) {
-    const uint64_t seen = ReadHeader(header.get());
-    SLIST_HEADER changed = std::bit_cast<SLIST_HEADER>(seen);
-    const uint32_t first = changed.first;
-    *entry = first;
-    changed.first = entry.guest_address();
-    changed.depth += 1;
-    changed.sequence += 1;
-    if (ExchangeHeader(header.get(), seen, changed)) return first;
-  }
-}
-ZUB_EXPORT(InterlockedPushEntrySList);
-
-uint32_t InterlockedPopEntrySList_entry(MappedPtr<SLIST_HEADER> header) {
-  if (!header) return 0;
-  for (;;) {
-    const uint64_t seen = ReadHeader(header.get());
-    SLIST_HEADER changed = std::bit_cast<SLIST_HEADER>(seen);
-    const uint32_t first = changed.first;
-    if (!first) return 0;
-    changed.first = NextOf(first)->value();
-    changed.depth -= 1;
-    if (ExchangeHeader(header.get(), seen, changed)) return first;
-  }
-}
-ZUB_EXPORT(InterlockedPopEntrySList);
-
-uint32_t InterlockedFlushSList_entry(MappedPtr<SLIST_HEADER> header) {
-  if (!header) return 0;
-  for (;;) {
-    const uint64_t seen = ReadHeader(header.get());
-    if (ExchangeHeader(header.get(), seen, {})) return std::bit_cast<SLIST_HEADER>(seen).first;
-  }
-}
-ZUB_EXPORT(InterlockedFlushSList);
 
 }  // namespace zub::kernel::xboxkrnl

@@ -7,12 +7,11 @@
 #include <utility>
 #include <vector>
 
+#include "guest_memory.h"
 #include "zub/core/bits.h"
 #include "zub/core/log.h"
 #include "zub/kernel/export_binding.h"
 #include "zub/system/guest_image.h"
-#include "zub/system/kernel_state.h"
-#include "zub/system/memory.h"
 
 namespace zub::kernel::xboxkrnl {
 namespace {
@@ -42,14 +41,9 @@ enum GuestAllocationType : uint32_t {
   kMem16MbPages = 0x80000000,
 };
 
-constexpr X_STATUS kInvalidPageProtection = 0xC0000045;
-constexpr X_STATUS kMemoryNotAllocated = 0xC00000A0;
-
 constexpr uint32_t kSmallPage = 4 << 10;
 constexpr uint32_t kLargePage = 64 << 10;
 constexpr uint32_t kHugePage = 16 << 20;
-
-memory::Memory& GuestMemory() { return *system::KernelState::Shared()->memory(); }
 
 uint32_t ToHeapProtect(uint32_t guest_protect) {
   const uint32_t access = guest_protect & kPageReadable   ? memory::kMemoryProtectRead
@@ -169,7 +163,7 @@ X_STATUS NtProtectVirtualMemory_entry(MappedPtr<be_u32> base_address, MappedPtr<
   if (!base_address || !region_size || *region_size == 0) return X_STATUS_INVALID_PARAMETER;
   if (protect & kPageAnyExecute) {
     ZUB_WARN(Krnl, "Game setting EXECUTE bit on protect");
-    return kInvalidPageProtection;
+    return X_STATUS_INVALID_PAGE_PROTECTION;
   }
   BaseHeap* heap = HeapOfType(*base_address, HeapType::kVirtual);
   if (!heap) return X_STATUS_INVALID_PARAMETER;
@@ -191,7 +185,7 @@ X_STATUS NtFreeVirtualMemory_entry(MappedPtr<be_u32> base_address, MappedPtr<be_
   uint32_t size = region_size ? region_size->value() : 0;
   ZUB_NOISY(Krnl, "[NtFreeVirtualMemory] base={:#x} size={:#x} type={:#x} debug={}", base, size,
             type, debug_memory);
-  if (!base) return kMemoryNotAllocated;
+  if (!base) return X_STATUS_MEMORY_NOT_ALLOCATED;
   BaseHeap* heap = HeapOfType(base, HeapType::kVirtual);
   if (!heap) return X_STATUS_INVALID_PARAMETER;
   if (type == kMemDecommit) {

@@ -14,8 +14,6 @@ ZUB_FLAG_STRING(cl, "", "Kernel", "Specify additional command-line provided to g
 namespace zub::kernel::xboxkrnl {
 namespace {
 
-constexpr const char* kLibrary = "xboxkrnl.exe";
-
 // Variables that are parts of the kernel state's block.
 constexpr struct {
   uint16_t ordinal;
@@ -51,13 +49,13 @@ XboxkrnlModule::XboxkrnlModule(system::KernelState* kernel_state)
   memory::Memory* memory = kernel_state->memory();
 
   for (const auto& variable : kBlockVariables) {
-    tables->MapVariable(kLibrary, variable.ordinal,
+    tables->MapVariable(kLibraryName, variable.ordinal,
                         kernel_state->kernel_block_address() + variable.offset);
   }
 
   const auto allocate = [&](uint16_t ordinal, uint32_t size) {
     const uint32_t address = memory->AllocKernelMemory(size);
-    tables->MapVariable(kLibrary, ordinal, address);
+    tables->MapVariable(kLibraryName, ordinal, address);
     return address;
   };
   allocate(kExecutableModuleHandle, sizeof(be_u32));

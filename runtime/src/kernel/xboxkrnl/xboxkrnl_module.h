@@ -5,6 +5,8 @@
 
 namespace zub::kernel::xboxkrnl {
 
+inline constexpr char kLibraryName[] = "xboxkrnl.exe";
+
 class XboxkrnlModule : public system::KernelModule {
  public:
   explicit XboxkrnlModule(system::KernelState* kernel_state);

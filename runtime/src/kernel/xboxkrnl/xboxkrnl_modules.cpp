@@ -5,12 +5,12 @@
 #include <string_view>
 #include <vector>
 
+#include "guest_memory.h"
 #include "xboxkrnl/ansi_string.h"
 #include "zub/filesystem/virtual_file_system.h"
 #include "zub/kernel/export_binding.h"
 #include "zub/system/executable_format.h"
 #include "zub/system/kernel_state.h"
-#include "zub/system/memory.h"
 #include "zub/system/status.h"
 
 namespace zub::kernel::xboxkrnl {
@@ -108,8 +108,8 @@ X_STATUS XexGetProcedureAddress_entry(PPCContext& context, MappedPtr<ModuleRecor
   const uint32_t address =
       ordinal_or_name <= kMaximumOrdinal
           ? module->GetProcAddressByOrdinal(static_cast<uint16_t>(ordinal_or_name), caller)
-          : module->GetProcAddressByName(
-                KernelState::Shared()->memory()->TranslateVirtual<char>(ordinal_or_name), caller);
+          : module->GetProcAddressByName(GuestMemory().TranslateVirtual<char>(ordinal_or_name),
+                                         caller);
   *out_address = address;
   return address ? X_STATUS_SUCCESS : X_STATUS_NOT_FOUND;
 }
@@ -126,10 +126,9 @@ ZUB_EXPORT(XexCheckExecutablePrivilege);
 X_STATUS XexLoadImageHeaders_entry(MappedPtr<ANSI_STRING> path, MappedPtr<uint8_t> buffer,
                                    uint32_t size) {
   if (!buffer) return X_STATUS_INVALID_PARAMETER;
-  KernelState* kernel_state = KernelState::Shared();
   std::unique_ptr<filesystem::File> file;
-  const X_STATUS opened = kernel_state->file_system()->OpenFile(
-      nullptr, ReadTrimmedAnsiString(kernel_state->memory(), path.get()),
+  const X_STATUS opened = KernelState::Shared()->file_system()->OpenFile(
+      nullptr, ReadTrimmedAnsiString(&GuestMemory(), path.get()),
       filesystem::FileDisposition::kOpen, filesystem::FileAccess::kGenericRead, false, true, &file,
       nullptr);
   if (XFailed(opened)) return opened;

@@ -6,6 +6,7 @@
 
 #include <string>
 
+#include "guest_memory.h"
 #include "zub/core/log.h"
 #include "zub/kernel/export_binding.h"
 #include "zub/system/guest_string.h"
@@ -57,8 +58,7 @@ uint32_t TypeRecordOf(XObjectKind kind) {
 X_STATUS ObOpenObjectByName_entry(MappedPtr<OBJECT_ATTRIBUTES> attributes, uint32_t, uint32_t,
                                   MappedPtr<be_u32> out_handle) {
   if (!attributes || !out_handle) return X_STATUS_INVALID_PARAMETER;
-  const std::string name =
-      system::ReadObjectName(*KernelState::Shared()->memory(), attributes.guest_address());
+  const std::string name = system::ReadObjectName(GuestMemory(), attributes.guest_address());
   uint32_t handle = 0;
   const X_STATUS status = Table()->FindHandleByName(name, &handle);
   if (XSucceeded(status)) *out_handle = handle;

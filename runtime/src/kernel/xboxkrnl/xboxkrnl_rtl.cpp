@@ -7,6 +7,7 @@
 #include <cstring>
 #include <string_view>
 
+#include "guest_memory.h"
 #include "xboxkrnl/crc32.h"
 #include "zub/core/endian.h"
 #include "zub/core/log.h"
@@ -14,8 +15,7 @@
 #include "zub/kernel/export_binding.h"
 #include "zub/kernel/guest_text.h"
 #include "zub/system/guest_records.h"
-#include "zub/system/kernel_state.h"
-#include "zub/system/memory.h"
+#include "zub/system/pe_format.h"
 #include "zub/system/status.h"
 #include "zub/system/user_module.h"
 
@@ -27,10 +27,6 @@ using GuestUnicodeString = ANSI_STRING;
 namespace {
 
 using Bytes = MappedPtr<uint8_t>;
-
-constexpr X_STATUS kInvalidSecondParameter = 0xC00000F0;
-
-memory::Memory& GuestMemory() { return *system::KernelState::Shared()->memory(); }
 
 // At most `count` bytes, up to the first NUL.
 int32_t CompareStrings(const char* left, const char* right, uint32_t count, bool ignore_case) {
@@ -151,7 +147,7 @@ X_STATUS RtlUnicodeStringToAnsiString_entry(MappedPtr<GuestAnsiString> destinati
                                             MappedPtr<GuestUnicodeString> source, bool allocate) {
   const std::string text = ReadUnicodeString(source);
   const uint32_t size = static_cast<uint32_t>(text.size()) + 1;
-  if (size > 0xFFFF) return kInvalidSecondParameter;
+  if (size > 0xFFFF) return X_STATUS_INVALID_PARAMETER_2;
 
   if (allocate) {
     const uint32_t buffer = GuestMemory().AllocKernelMemory(size);
@@ -198,17 +194,10 @@ ZUB_EXPORT(RtlUnicodeToMultiByteN);
 
 // The image's own headers are little-endian.
 uint32_t RtlImageNtHeader_entry(Bytes module) {
-  constexpr uint16_t kDosSignature = 0x5A4D;
-  constexpr uint32_t kPeSignature = 0x00004550;
-  constexpr uint32_t kPeOffset = 0x3C;
-  if (!module) return 0;
-  const auto read = [&]<class T>(uint32_t offset, T) {
-    const uint32_t address = module.guest_address() + offset;
-    return ByteSwap(LoadBig<T>(GuestMemory().TranslateVirtual(address)));
-  };
-  if (read(0, uint16_t()) != kDosSignature) return 0;
-  const uint32_t header = read(kPeOffset, uint32_t());
-  return read(header, uint32_t()) == kPeSignature ? module.guest_address() + header : 0;
+  if (!module || module.as<runtime::pe::DosHeader>()->magic != runtime::pe::kDosMagic) return 0;
+  const uint32_t address = module.guest_address() + module.as<runtime::pe::DosHeader>()->pe_offset;
+  const auto* header = GuestMemory().TranslateVirtual<runtime::pe::FileHeader>(address);
+  return header->magic == runtime::pe::kPeMagic ? address : 0;
 }
 ZUB_EXPORT(RtlImageNtHeader);
 

@@ -4,13 +4,14 @@
 
 #include <algorithm>
 
+#include "guest_memory.h"
 #include "guest_objects.h"
+#include "zub/core/bits.h"
 #include "zub/core/clock.h"
 #include "zub/core/log.h"
 #include "zub/core/threading.h"
 #include "zub/kernel/export_binding.h"
 #include "zub/system/kernel_state.h"
-#include "zub/system/memory.h"
 #include "zub/system/status.h"
 
 namespace zub::kernel::xboxkrnl {
@@ -29,10 +30,6 @@ constexpr uint32_t kNoTlsSlot = 0xFFFFFFFF;
 object_ref<XThread> ThreadOfRecord(MappedPtr<KTHREAD> record) {
   if (!record) return nullptr;
   return XObject::FromGuestObject<XThread>(KernelState::Shared(), &record->header);
-}
-
-KPCR* CallingKpcr(const PPCContext& context) {
-  return KernelState::Shared()->memory()->TranslateVirtual<KPCR>(context.r13.u32);
 }
 
 }  // namespace
@@ -56,9 +53,8 @@ X_STATUS ExCreateThread_entry(MappedPtr<be_u32> out_handle, uint32_t stack_size,
     }
   }
   // Sizes near 4 GiB must not wrap to small ones: their creation has to fail.
-  const uint64_t rounded_size = (uint64_t{stack_size} + 0xFFF) & ~uint64_t{0xFFF};
   stack_size = static_cast<uint32_t>(
-      std::clamp<uint64_t>(rounded_size, kMinimumStackSize, kMaximumStackSize));
+      std::clamp<uint64_t>(RoundUp(stack_size, 0x1000), kMinimumStackSize, kMaximumStackSize));
 
   const auto thread = MakeObject<XThread>(
       kernel_state, stack_size, startup_routine, start_address, start_context, creation_flags, true,
@@ -72,8 +68,8 @@ X_STATUS ExCreateThread_entry(MappedPtr<be_u32> out_handle, uint32_t stack_size,
   const uint32_t handle = creation_flags & system::kCreateReturnsThreadAddress
                               ? thread->guest_object()
                               : thread->handle();
-  WriteIfGiven(out_handle, handle);
-  WriteIfGiven(out_thread_id, thread->thread_id());
+  if (out_handle) *out_handle = handle;
+  if (out_thread_id) *out_thread_id = thread->thread_id();
   ZUB_NOISY(Krnl, "[ExCreateThread] -> {:#x} handle={:#x} tid={}", status, out_handle ? handle : 0,
             out_thread_id ? thread->thread_id() : 0);
   return status;
@@ -88,13 +84,13 @@ X_STATUS NtResumeThread_entry(uint32_t handle, MappedPtr<be_u32> out_suspend_cou
   const object_ref<XThread> thread = ObjectOfHandle<XThread>(handle);
   if (!thread) {
     ZUB_WARN(Krnl, "[NtResumeThread] handle={:08X} NOT FOUND", handle);
-    WriteIfGiven(out_suspend_count, 0);
+    if (out_suspend_count) *out_suspend_count = 0;
     return X_STATUS_INVALID_HANDLE;
   }
   ZUB_TRACE(Krnl, "[NtResumeThread] handle={:08X} thread={}", handle, thread->thread_name());
   uint32_t previous_count = 0;
   const X_STATUS status = thread->Resume(&previous_count);
-  WriteIfGiven(out_suspend_count, previous_count);
+  if (out_suspend_count) *out_suspend_count = previous_count;
   ZUB_TRACE(Krnl, "[NtResumeThread] -> {:#x} suspend_count={}", status, previous_count);
   return status;
 }
@@ -104,14 +100,14 @@ X_STATUS NtSuspendThread_entry(uint32_t handle, MappedPtr<be_u32> out_suspend_co
   const object_ref<XThread> thread = ObjectOfHandle<XThread>(handle);
   if (!thread) {
     ZUB_WARN(Krnl, "[NtSuspendThread] handle={:08X} NOT FOUND", handle);
-    WriteIfGiven(out_suspend_count, 0);
+    if (out_suspend_count) *out_suspend_count = 0;
     return X_STATUS_INVALID_HANDLE;
   }
   if (thread->Record()->terminated) return X_STATUS_THREAD_IS_TERMINATING;
   ZUB_TRACE(Krnl, "[NtSuspendThread] handle={:08X} thread={}", handle, thread->thread_name());
   uint32_t previous_count = 0;
   const X_STATUS status = thread->Suspend(&previous_count);
-  WriteIfGiven(out_suspend_count, previous_count);
+  if (out_suspend_count) *out_suspend_count = previous_count;
   ZUB_TRACE(Krnl, "[NtSuspendThread] -> {:#x} suspend_count={}", status, previous_count);
   return status;
 }
@@ -146,12 +142,12 @@ void KeSetCurrentStackPointers_entry(PPCContext& context, uint32_t stack_pointer
                                      MappedPtr<KTHREAD> thread, uint32_t allocation_base,
                                      uint32_t stack_base, uint32_t stack_limit) {
   if (!thread) return;
-  KPCR* kpcr = CallingKpcr(context);
+  KPCR& kpcr = CallingKpcr(context);
   thread->stack_allocation_base = allocation_base;
   thread->stack_base = stack_base;
   thread->stack_limit = stack_limit;
-  kpcr->stack_base = stack_base;
-  kpcr->stack_limit = stack_limit;
+  kpcr.stack_base = stack_base;
+  kpcr.stack_limit = stack_limit;
   context.r1.u64 = stack_pointer;
 }
 ZUB_EXPORT(KeSetCurrentStackPointers);
@@ -169,7 +165,7 @@ X_STATUS KeSetAffinityThread_entry(MappedPtr<KTHREAD> record, uint32_t affinity,
     }
     return X_STATUS_INVALID_HANDLE;
   }
-  WriteIfGiven(out_previous_affinity, 1u << thread->ActiveCpu());
+  if (out_previous_affinity) *out_previous_affinity = 1u << thread->ActiveCpu();
   thread->ApplyAffinity(static_cast<uint8_t>(affinity));
   ZUB_NOISY(Krnl, "[KeSetAffinityThread] -> 0x0");
   return X_STATUS_SUCCESS;
@@ -207,19 +203,16 @@ uint32_t KeSetDisableBoostThread_entry(MappedPtr<KTHREAD> thread, uint8_t disabl
 ZUB_EXPORT(KeSetDisableBoostThread);
 
 uint32_t KeGetCurrentProcessType_entry(PPCContext& context) {
-  const KPCR* kpcr = CallingKpcr(context);
-  if (kpcr->has_own_process_type) return kpcr->process_type;
-  return KernelState::Shared()
-      ->memory()
-      ->TranslateVirtual<KTHREAD>(kpcr->current_thread)
-      ->process_type;
+  const KPCR& kpcr = CallingKpcr(context);
+  if (kpcr.has_own_process_type) return kpcr.process_type;
+  return GuestMemory().TranslateVirtual<KTHREAD>(kpcr.current_thread)->process_type;
 }
 ZUB_EXPORT(KeGetCurrentProcessType);
 
 void KeSetCurrentProcessType_entry(PPCContext& context, uint8_t type) {
   KernelState::Shared()->SetTitleProcessType(type);
-  KPCR* kpcr = CallingKpcr(context);
-  if (kpcr->has_own_process_type) kpcr->process_type = type;
+  KPCR& kpcr = CallingKpcr(context);
+  if (kpcr.has_own_process_type) kpcr.process_type = type;
 }
 ZUB_EXPORT(KeSetCurrentProcessType);
 

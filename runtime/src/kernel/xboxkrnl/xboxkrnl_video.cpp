@@ -2,13 +2,13 @@
 
 #include <algorithm>
 
+#include "guest_memory.h"
 #include "zub/core/flags.h"
 #include "zub/core/log.h"
 #include "zub/kernel/export_binding.h"
 #include "zub/kernel/video_mode.h"
 #include "zub/system/graphics_system.h"
 #include "zub/system/kernel_state.h"
-#include "zub/system/memory.h"
 #include "zub/system/runtime.h"
 
 ZUB_FLAG_BOOL(qx4_gpu_probe_logging, false, "GPU/D3D12", "log high-frequency GPU probe details");
@@ -153,9 +153,8 @@ ZUB_EXPORT(VdInitializeScalerCommandBuffer);
 uint32_t VdPersistDisplay_entry(uint32_t, MappedPtr<be_u32> address) {
   if (address) {
     uint32_t block;
-    system::KernelState::Shared()
-        ->memory()
-        ->HeapForAllocation(true, 16 << 10)
+    GuestMemory()
+        .HeapForAllocation(true, 16 << 10)
         ->Alloc(64, 32, memory::kMemoryAllocationReserveCommit, memory::kMemoryProtectReadWrite,
                 false, &block);
     *address = block;
@@ -171,8 +170,7 @@ void VdSwap_entry(MappedPtr<SwapPacket> packet, MappedPtr<be_u32> fetch, uint32_
   static uint64_t swap_count = 0;  // the guest swaps on one thread
   if (!packet || !fetch || !width || !height) return;
   const uint32_t front_buffer = fetch.get()[1] & ~kPageOffset;
-  const uint32_t physical =
-      system::KernelState::Shared()->memory()->PhysicalAddressOf(front_buffer);
+  const uint32_t physical = GuestMemory().PhysicalAddressOf(front_buffer);
   if (physical == 0xFFFFFFFF) {
     ZUB_ERROR(Krnl, "VdSwap: Invalid front buffer virtual address 0x{:08X}", front_buffer);
     return;

@@ -7,11 +7,11 @@
 #include <optional>
 #include <span>
 
+#include "guest_memory.h"
 #include "guest_objects.h"
 #include "xboxkrnl/xboxkrnl_threading.h"
 #include "zub/kernel/export_binding.h"
 #include "zub/system/kernel_state.h"
-#include "zub/system/memory.h"
 #include "zub/system/status.h"
 #include "zub/system/sync_objects.h"
 
@@ -156,7 +156,8 @@ ZUB_EXPORT(NtSetEvent);
 X_STATUS NtPulseEvent_entry(uint32_t handle, MappedPtr<be_u32> out_previous_state) {
   const auto event = ObjectOfHandle<XEvent>(handle);
   if (!event) return X_STATUS_INVALID_HANDLE;
-  WriteIfGiven(out_previous_state, event->Pulse(0, false));
+  const int32_t previous_state = event->Pulse(0, false);
+  if (out_previous_state) *out_previous_state = previous_state;
   return X_STATUS_SUCCESS;
 }
 ZUB_EXPORT(NtPulseEvent);
@@ -211,7 +212,7 @@ X_STATUS NtReleaseSemaphore_entry(uint32_t handle, int32_t count,
   const auto semaphore = ObjectOfHandle<XSemaphore>(handle);
   int32_t previous_count = 0;
   const bool released = semaphore && semaphore->Release(count, &previous_count);
-  WriteIfGiven(out_previous_count, previous_count);
+  if (out_previous_count) *out_previous_count = previous_count;
   if (!semaphore) return X_STATUS_INVALID_HANDLE;
   return released ? X_STATUS_SUCCESS : X_STATUS_SEMAPHORE_LIMIT_EXCEEDED;
 }
@@ -255,7 +256,7 @@ X_STATUS NtSetTimerEx_entry(uint32_t handle, MappedPtr<be_s64> due_time, uint32_
 ZUB_EXPORT(NtSetTimerEx);
 
 X_STATUS NtCancelTimer_entry(uint32_t handle, MappedPtr<be_u32> out_state) {
-  WriteIfGiven(out_state, 0);
+  if (out_state) *out_state = 0;
   const auto timer = ObjectOfHandle<XTimer>(handle);
   return timer ? timer->Cancel() : X_STATUS_INVALID_HANDLE;
 }
@@ -308,11 +309,10 @@ ZUB_EXPORT(NtWaitForSingleObjectEx);
 X_STATUS KeWaitForMultipleObjects_entry(uint32_t count, MappedPtr<be_u32> objects,
                                         uint32_t wait_type, uint32_t wait_reason, uint32_t,
                                         uint32_t alertable, MappedPtr<be_s64> timeout) {
-  KernelState* kernel_state = KernelState::Shared();
-  const auto find_object = [=](uint32_t address) -> object_ref<XObject> {
+  const auto find_object = [](uint32_t address) -> object_ref<XObject> {
     if (!address) return nullptr;
-    return XObject::FromGuestObject(
-        kernel_state, kernel_state->memory()->TranslateVirtual<DISPATCHER_HEADER>(address));
+    return XObject::FromGuestObject(KernelState::Shared(),
+                                    GuestMemory().TranslateVirtual<DISPATCHER_HEADER>(address));
   };
   return WaitForMultiple(count, objects.get(), find_object, wait_type, wait_reason, alertable,
                          Timeout(timeout).get());

@@ -17,10 +17,6 @@ namespace {
 constexpr uint16_t kSecuredCategory = 2;
 constexpr uint16_t kUserCategory = 3;
 
-constexpr X_STATUS kInvalidFirstParameter = 0xC00000EF;
-constexpr X_STATUS kInvalidSecondParameter = 0xC00000F0;
-constexpr X_STATUS kInvalidThirdParameter = 0xC00000F1;
-
 struct Setting {
   uint16_t category;
   uint16_t number;
@@ -50,13 +46,13 @@ X_STATUS ReportMissing(uint16_t category, uint16_t number) {
   switch (category) {
     case kUserCategory:
       ZUB_WARN(Krnl, "Unimplemented XConfig USER setting 0x{:04X}", number);
-      return kInvalidSecondParameter;
+      return X_STATUS_INVALID_PARAMETER_2;
     case kSecuredCategory:
       ZUB_WARN(Krnl, "Unimplemented XConfig SECURED setting 0x{:04X}", number);
-      return kInvalidSecondParameter;
+      return X_STATUS_INVALID_PARAMETER_2;
     default:
       ZUB_WARN(Krnl, "Unimplemented XConfig category 0x{:04X}", category);
-      return kInvalidFirstParameter;
+      return X_STATUS_INVALID_PARAMETER_1;
   }
 }
 
@@ -73,7 +69,7 @@ X_STATUS yvExGetXConfigSetting(uint16_t category, uint16_t number, void* buffer,
     const auto* end = reinterpret_cast<const uint8_t*>(&value + 1);
     std::memcpy(buffer, end - setting->size, setting->size);
   } else if (buffer_size) {
-    return kInvalidThirdParameter;
+    return X_STATUS_INVALID_PARAMETER_3;
   }
   if (out_size) *out_size = setting->size;
   return X_STATUS_SUCCESS;
