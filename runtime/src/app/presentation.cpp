@@ -1,7 +1,5 @@
 // The second step of the start-up, the window and what lies over the game in it, and its hot keys.
 
-#include <iterator>
-
 #include "platform/virtual_keys.h"
 #include "zub/app/zub_app.h"
 #include "zub/audio/audio_system.h"
@@ -33,9 +31,10 @@ struct OverlayBind {
 constexpr OverlayBind kDebugOverlayBind = {"bind_debug_overlay", "F3", "Toggle debug overlay"};
 constexpr OverlayBind kConsoleBind = {"bind_console", "F10", "Toggle console overlay"};
 constexpr OverlayBind kSettingsBind = {"bind_settings", "F4", "Toggle settings overlay"};
+constexpr OverlayBind kOverlayBinds[] = {kDebugOverlayBind, kConsoleBind, kSettingsBind};
 
 [[maybe_unused]] const bool binds_are_declared = [] {
-  for (const OverlayBind& bind : {kDebugOverlayBind, kConsoleBind, kSettingsBind}) {
+  for (const OverlayBind& bind : kOverlayBinds) {
     ui::DeclareBind(bind.name, bind.default_key, bind.description);
   }
   return true;
@@ -95,6 +94,23 @@ void ZubApp::SetupOverlays(ui::GraphicsProvider& provider, ui::Presenter& presen
   Register(kConsoleBind, [this] { ToggleConsole(); });
   Register(kSettingsBind, [this] { ToggleSettings(); });
   OnImGuiDrawerReady(imgui_drawer_.get());
+}
+
+void ZubApp::TakeDownOverlays() {
+  for (const OverlayBind& bind : kOverlayBinds) ui::UnregisterBind(bind.name);
+  settings_.reset();
+  console_.reset();
+  debug_overlay_.reset();
+  NoteOverlays();
+  if (imgui_drawer_) {
+    imgui_drawer_->AttachPresenter(nullptr);
+    imgui_drawer_->AttachImmediateDrawer(nullptr);
+    imgui_drawer_.reset();
+  }
+  if (immediate_drawer_) {
+    immediate_drawer_->SetPresenter(nullptr);
+    immediate_drawer_.reset();
+  }
 }
 
 void ZubApp::NoteOverlays() { has_overlay_ = debug_overlay_ || console_ || settings_; }

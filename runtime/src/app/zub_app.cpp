@@ -7,7 +7,6 @@
 #include "zub/core/log.h"
 #include "zub/system/graphics_system.h"
 #include "zub/system/kernel_state.h"
-#include "zub/ui/key_bindings.h"
 
 namespace zub {
 
@@ -56,23 +55,7 @@ void ZubApp::DestroyApp() {
   EndTitle();
   OnPreDestroy();
 
-  ui::UnregisterBind("bind_debug_overlay");
-  ui::UnregisterBind("bind_console");
-  ui::UnregisterBind("bind_settings");
-  settings_.reset();
-  console_.reset();
-  debug_overlay_.reset();
-  NoteOverlays();
-
-  if (imgui_drawer_) {
-    imgui_drawer_->AttachPresenter(nullptr);
-    imgui_drawer_->AttachImmediateDrawer(nullptr);
-    imgui_drawer_.reset();
-  }
-  if (immediate_drawer_) {
-    immediate_drawer_->SetPresenter(nullptr);
-    immediate_drawer_.reset();
-  }
+  TakeDownOverlays();
   if (runtime_) {
     runtime_->host().window = nullptr;
     runtime_->host().imgui_drawer = nullptr;

@@ -16,8 +16,8 @@
 #include "zub/core/log_capture.h"
 #include "zub/system/runtime.h"
 #include "zub/ui/developer_dialogs.h"
-#include "zub/ui/immediate_drawer.h"
 #include "zub/ui/imgui_drawer.h"
+#include "zub/ui/immediate_drawer.h"
 #include "zub/ui/window.h"
 #include "zub/ui/windowed_app.h"
 
@@ -91,6 +91,7 @@ class ZubApp : public ui::WindowedApp, public ui::WindowListener, public ui::Win
   void LogBanner() const;
 
   void SetupOverlays(ui::GraphicsProvider& provider, ui::Presenter& presenter);
+  void TakeDownOverlays();
   void ToggleDebugOverlay();
   void ToggleConsole();
   void ToggleSettings();
