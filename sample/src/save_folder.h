@@ -1,3 +1,4 @@
+// Where the sample saves.
 #pragma once
 
 namespace zub::system {

@@ -1,3 +1,4 @@
+// The console's sound.
 #pragma once
 
 #include <memory>

@@ -1,3 +1,4 @@
+// The console's GPU.
 #pragma once
 
 #include <memory>

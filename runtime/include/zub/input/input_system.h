@@ -1,3 +1,4 @@
+// The console's controllers.
 #pragma once
 
 #include <memory>
