@@ -21,6 +21,8 @@
 namespace zub {
 namespace {
 
+using test::RecordingPresenter;
+using test::ScriptedDesktop;
 using testing::ElementsAre;
 using testing::HasSubstr;
 using Kind = platform::WindowEvent::Kind;

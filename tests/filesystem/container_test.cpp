@@ -9,7 +9,7 @@
 namespace {
 
 using namespace zub::filesystem;
-using test::PackedFile;
+using zub::test::PackedFile;
 
 std::string Pattern(size_t size, uint32_t seed) {
   std::string text(size, 0);
@@ -63,7 +63,7 @@ TEST(StfsContainer, GivesItsFiles) {
   for (const bool tables_twice : {false, true}) {
     for (const bool scattered : {false, true}) {
       WriteFile("package",
-                test::MakeStfsContainer(u"A n\u00E4me", Files(), {tables_twice, scattered}));
+                zub::test::MakeStfsContainer(u"A n\u00E4me", Files(), {tables_twice, scattered}));
       StfsContainerDevice device("\\Device\\Package", "package");
       ASSERT_TRUE(device.Initialize());
       EXPECT_EQ(device.display_name(), u"A n\u00E4me");
@@ -73,7 +73,7 @@ TEST(StfsContainer, GivesItsFiles) {
 }
 
 TEST(StfsContainer, IsATreeThatNobodyChanges) {
-  WriteFile("package", test::MakeStfsContainer(u"", Files()));
+  WriteFile("package", zub::test::MakeStfsContainer(u"", Files()));
   StfsContainerDevice device("", "package");
   ASSERT_TRUE(device.Initialize());
   const auto root = device.ResolvePath("");
@@ -95,7 +95,7 @@ TEST(StfsContainer, IsATreeThatNobodyChanges) {
 
 TEST(SvodContainer, GivesItsFiles) {
   for (const bool fragmented : {false, true}) {
-    test::WriteSvodContainer("disc", Files(), fragmented);
+    zub::test::WriteSvodContainer("disc", Files(), fragmented);
     StfsContainerDevice device("\\Device\\Disc", "disc");
     ASSERT_TRUE(device.Initialize());
     ExpectFiles(device, Files());
@@ -103,7 +103,7 @@ TEST(SvodContainer, GivesItsFiles) {
 }
 
 TEST(Container, RefusesWhatIsNone) {
-  const std::string good = test::MakeStfsContainer(u"", Files());
+  const std::string good = zub::test::MakeStfsContainer(u"", Files());
   const auto entry = [&](size_t index) { return 0xB000 + index * 0x40; };
   const struct {
     const char* name;

@@ -6,7 +6,7 @@
 #include <fstream>
 #include <map>
 
-namespace test {
+namespace zub::test {
 namespace {
 
 constexpr size_t kBlock = 0x1000;
@@ -196,4 +196,4 @@ void WriteSvodContainer(const std::filesystem::path& path, const std::vector<Pac
   }
 }
 
-}  // namespace test
+}  // namespace zub::test

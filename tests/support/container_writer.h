@@ -6,7 +6,7 @@
 #include <string_view>
 #include <vector>
 
-namespace test {
+namespace zub::test {
 
 struct PackedFile {
   std::string path;  // with backslashes; a folder ends in one, and comes before what it holds
@@ -25,4 +25,4 @@ std::string MakeStfsContainer(std::u16string_view display_name,
 void WriteSvodContainer(const std::filesystem::path& path, const std::vector<PackedFile>& files,
                         bool fragmented);
 
-}  // namespace test
+}  // namespace zub::test

@@ -5,9 +5,11 @@
 
 #include <cstring>
 #include <initializer_list>
+#include <iterator>
 #include <string_view>
 #include <vector>
 
+#include "zub/core/bits.h"
 #include "zub/core/endian.h"
 #include "zub/system/ppc_context.h"
 
@@ -21,7 +23,7 @@ class FlatGuest {
   uint32_t Place(const void* data, size_t size) {
     const uint32_t address = next_;
     std::memcpy(&memory_[address], data, size);
-    next_ += (size + 15) / 16 * 16;
+    next_ += RoundUp(size, 16);
     return address;
   }
   template <class T>
@@ -45,12 +47,10 @@ class FlatGuest {
 
   // Calls an export's handler: eight arguments in registers, the others on the stack. Returns r3.
   uint64_t Call(RecompiledFunction function, std::initializer_list<uint64_t> arguments) {
-    PPCRegister* const registers[] = {&context_.r3, &context_.r4, &context_.r5, &context_.r6,
-                                      &context_.r7, &context_.r8, &context_.r9, &context_.r10};
     size_t index = 0;
     for (const uint64_t argument : arguments) {
-      if (index < 8) {
-        registers[index]->u64 = argument;
+      if (index < std::size(kArgumentRegisters)) {
+        (context_.*kArgumentRegisters[index]).u64 = argument;
       } else {
         StoreBig<uint64_t>(At(kStack + 0x50 + 8 * (index - 8)), argument);
       }

@@ -7,14 +7,15 @@
 #include "zub/ui/presenter.h"
 #include "zub/ui/surface.h"
 
-class RecordingPresenter final : public zub::ui::Presenter {
+namespace zub::test {
+
+class RecordingPresenter final : public ui::Presenter {
  public:
   explicit RecordingPresenter(std::function<void(std::string)> record)
       : record_(std::move(record)) {}
 
-  uint32_t SupportedSurfaceKinds() const override { return zub::ui::Surface::kWindowHandleBit; }
-  void AttachWindowSurfaceFromUIThread(zub::ui::Window* window,
-                                       zub::ui::Surface* surface) override {
+  uint32_t SupportedSurfaceKinds() const override { return ui::Surface::kWindowHandleBit; }
+  void AttachWindowSurfaceFromUIThread(ui::Window* window, ui::Surface* surface) override {
     record_(!window ? "detached" : surface ? "surface" : "no surface");
   }
   void HandleMonitorChangeFromUIThread(bool monitor_may_be_gone) override {
@@ -31,3 +32,5 @@ class RecordingPresenter final : public zub::ui::Presenter {
  private:
   const std::function<void(std::string)> record_;
 };
+
+}  // namespace zub::test

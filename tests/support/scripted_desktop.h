@@ -11,6 +11,8 @@
 
 #include "platform/window.h"
 
+namespace zub::test {
+
 class ScriptedDesktop;
 
 class ScriptedWindow final : public platform::Window {
@@ -131,3 +133,5 @@ class ScriptedDesktop final : public platform::Desktop {
 };
 
 inline ScriptedWindow::~ScriptedWindow() { desktop_->window = nullptr; }
+
+}  // namespace zub::test

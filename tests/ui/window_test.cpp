@@ -13,6 +13,9 @@ namespace zub::ui {
 namespace {
 
 using platform::WindowEvent;
+using test::RecordingPresenter;
+using test::ScriptedDesktop;
+using test::ScriptedWindow;
 using Kind = WindowEvent::Kind;
 using Log = std::vector<std::string>;
 using testing::ElementsAre;

@@ -185,14 +185,14 @@ class HeaderWriter {
       field.key = entry.key;
       field.value = entry.record.empty() ? entry.value : static_cast<uint32_t>(header.size());
       Append(header, entry.record);
-      header.resize((header.size() + 7) / 8 * 8);
+      header.resize(zub::RoundUp(header.size(), 8));
     }
     At<Header>(header, 0).security_offset = static_cast<uint32_t>(header.size());
     Append(header, BytesOf(security));
     PageDescriptor pages{};
     pages.page_count_and_kind = page_count << 4 | 1;
     Append(header, BytesOf(pages));
-    header.resize((header.size() + 0xFFF) / 0x1000 * 0x1000);
+    header.resize(zub::RoundUp(header.size(), 0x1000));
 
     auto& start = At<Header>(header, 0);
     start.magic = kMagic;
@@ -294,9 +294,10 @@ Bytes JoinFile(Bytes header, Bytes data, const std::optional<Key>& key) {
   if (key) {
     std::array<uint8_t, zub::kAes128ScheduleSize> schedule;
     Key feed{};
-    data.resize((data.size() + 15) / 16 * 16);
+    data.resize(zub::RoundUp(data.size(), zub::kAesBlockSize));
     zub::AesKeyExpand128(kImageKey.data(), schedule.data());
-    zub::AesCbcEncrypt128(schedule.data(), data.data(), data.size() / 16, data.data(), feed.data());
+    zub::AesCbcEncrypt128(schedule.data(), data.data(), data.size() / zub::kAesBlockSize,
+                          data.data(), feed.data());
   }
   Append(header, data);
   return header;
