@@ -1,13 +1,15 @@
-// What the kernel costs guest code: a call beside that of a plain function, waking a thread, and
-// looking a handle up.
+// What the kernel costs guest code: a call beside that of a plain function, a critical section
+// beside a mutex, waking a thread, looking a handle up, and what titles ask for in every frame.
 
 #include <benchmark/benchmark.h>
 
 #include <atomic>
+#include <mutex>
 
 #include "guest_kernel.h"
 #include "platform/guest_code.h"
 #include "zub/kernel/export_registry.h"
+#include "zub/kernel/video_mode.h"
 #include "zub/system/sync_objects.h"
 
 namespace {
@@ -51,6 +53,36 @@ uint32_t NewEvent() {
   return *handle;
 }
 
+void GuestCriticalSection(benchmark::State& state) {
+  const RecompiledFunction enter = Kernel().FindExport("RtlEnterCriticalSection");
+  const RecompiledFunction leave = Kernel().FindExport("RtlLeaveCriticalSection");
+  Kernel().Run([&] {
+    const uint32_t section = Kernel().New<zub::be_u32>(28).guest_address();
+    Kernel().Call("RtlInitializeCriticalSection", section);
+    PPCContext& context = *zub::system::GuestThreadState::Current()->context();
+    uint8_t* const base = Kernel().memory.virtual_membase();
+    platform::RunGuestCode([&] {
+      for (auto _ : state) {
+        context.r3.u64 = section;
+        enter(context, base);
+        benchmark::ClobberMemory();
+        leave(context, base);
+      }
+    });
+  });
+}
+BENCHMARK(GuestCriticalSection)->UseRealTime();
+
+void StandardMutex(benchmark::State& state) {
+  std::mutex mutex;
+  for (auto _ : state) {
+    mutex.lock();
+    benchmark::ClobberMemory();
+    mutex.unlock();
+  }
+}
+BENCHMARK(StandardMutex)->UseRealTime();
+
 // NtSetEvent to a guest thread that waits, and its answer the same way: two wake-ups.
 void WakeGuestThreadAndBack(benchmark::State& state) {
   const RecompiledFunction set_event = Kernel().FindExport("NtSetEvent");
@@ -84,5 +116,14 @@ void LookUpHandle(benchmark::State& state) {
   for (auto _ : state) benchmark::DoNotOptimize(table->ObjectRefForHandle(event->handle()));
 }
 BENCHMARK(LookUpHandle)->Threads(1)->Threads(8)->UseRealTime();
+
+void FillVideoMode(benchmark::State& state) {
+  zub::kernel::xboxkrnl::GuestVideoMode mode;
+  for (auto _ : state) {
+    zub::kernel::xboxkrnl::FillVideoMode(&mode);
+    benchmark::DoNotOptimize(mode);
+  }
+}
+BENCHMARK(FillVideoMode);
 
 }  // namespace

@@ -4,13 +4,13 @@
 
 #include <chrono>
 #include <filesystem>
-#include <fstream>
 #include <mutex>
 
 #include "platform/virtual_keys.h"
 #include "qx4_mp_init.h"
 #include "recording_presenter.h"
 #include "scripted_desktop.h"
+#include "text_files.h"
 #include "zub/app/zub_app.h"
 #include "zub/core/log_config.h"
 #include "zub/system/audio_system.h"
@@ -184,7 +184,7 @@ class App : public testing::Test {
   // How long the title plays until it ends by itself.
   void SetFrames(uint8_t frames) {
     const char word[] = {0, 0, 0, static_cast<char>(frames)};
-    std::ofstream("game/data/frames.dat", std::ios::binary).write(word, sizeof(word));
+    test::WriteText("game/data/frames.dat", {word, sizeof(word)});
   }
 
   int Run(std::vector<std::string> options = {}) {
@@ -214,10 +214,7 @@ class App : public testing::Test {
     return std::find(steps.begin(), steps.end(), step) != steps.end();
   }
 
-  static std::string Log() {
-    std::ifstream file("log.txt");
-    return {std::istreambuf_iterator<char>(file), {}};
-  }
+  static std::string Log() { return test::ReadText("log.txt"); }
 
   std::deque<std::function<void()>> script;
   ScriptedDesktop* desktop_ = nullptr;
@@ -320,7 +317,7 @@ TEST_F(App, SaysWhyItDoesNotStart) {
       {[] {}, "game/5-qx4mp_demo.xex", "--game_data_root does not exist: game/5-qx4mp_demo.xex"},
       {[] {}, "user", "Entrypoint XEX not found: user/5-qx4mp_demo.xex"},
       {[&] { std::filesystem::resize_file(image, size / 2); }, "game", "Failed to load XEX ("},
-      {[&] { std::ofstream(image) << "no image"; }, "game", "Failed to load XEX ("},
+      {[&] { test::WriteText(image, "no image"); }, "game", "Failed to load XEX ("},
   };
   std::filesystem::create_directory("user");
   for (const auto& test : cases) {

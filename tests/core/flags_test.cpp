@@ -5,9 +5,8 @@
 
 #include <cmath>
 #include <cstdlib>
-#include <fstream>
-#include <sstream>
 
+#include "text_files.h"
 #include "zub/core/command_line.h"
 #include "zub/core/config_file.h"
 #include "zub/core/log_config.h"
@@ -31,14 +30,8 @@ using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::internal::CaptureStderr;
 using testing::internal::GetCapturedStderr;
-
-std::string ReadFile(const char* path) {
-  std::ostringstream text;
-  text << std::ifstream(path).rdbuf();
-  return text.str();
-}
-
-void WriteFile(const char* path, std::string_view text) { std::ofstream(path) << text; }
+using zub::test::ReadText;
+using zub::test::WriteText;
 
 std::vector<std::string> Start(std::vector<std::string> arguments) {
   arguments.insert(arguments.begin(), "program");
@@ -171,7 +164,7 @@ TEST(CommandLine, BeatsTheEnvironmentAndThatTheFile) {
   EXPECT_EQ(FLAGS(t_int), 2);
   EXPECT_FALSE(FLAGS(t_bool));
 
-  WriteFile("config.toml", "t_int = 3\nt_text = 'file'\nt_ranged = 7\n");
+  WriteText("config.toml", "t_int = 3\nt_text = 'file'\nt_ranged = 7\n");
   LoadConfig("config.toml");
   EXPECT_EQ(FLAGS(t_int), 2);
   EXPECT_EQ(FLAGS(t_text), "environment");
@@ -215,7 +208,7 @@ TEST(ConfigFile, ReadsBackWhatItWrote) {
 }
 
 TEST(ConfigFile, OneBadLineDoesNotTakeTheOthersWithIt) {
-  WriteFile("config.toml",
+  WriteText("config.toml",
             "t_int = 5.0\nt_ranged = 5000\nunknown = 1\nt_text = [1]\n"
             "[t]\ndouble = 30\nlarge = 8\n");
   CaptureStderr();
@@ -232,13 +225,13 @@ TEST(ConfigFile, OneBadLineDoesNotTakeTheOthersWithIt) {
 }
 
 TEST(ConfigFile, SavingLosesNothingOfTheUsers) {
-  WriteFile("config.toml", "[log.levels]\ngpu = 'debug'\nnumber = 1\n'a b' = \"trace\"\n");
+  WriteText("config.toml", "[log.levels]\ngpu = 'debug'\nnumber = 1\n'a b' = \"trace\"\n");
   SaveConfig("config.toml");
   EXPECT_THAT(zub::ReadLogCategoryLevels("config.toml"),
               ElementsAre(testing::Pair("a b", "trace"), testing::Pair("gpu", "debug")));
 
   const std::string broken = "t_int = 5\nt_text = \"no end\n";
-  WriteFile("config.toml", broken);
+  WriteText("config.toml", broken);
   CaptureStderr();
   LoadConfig("config.toml");
   const std::string output = GetCapturedStderr();
@@ -246,10 +239,10 @@ TEST(ConfigFile, SavingLosesNothingOfTheUsers) {
   EXPECT_EQ(std::count(output.begin(), output.end(), '\n'), 1) << output;
   EXPECT_TRUE(zub::ReadLogCategoryLevels("config.toml").empty());
   SaveConfig("config.toml");
-  EXPECT_EQ(ReadFile("config.toml.broken"), broken);
-  EXPECT_THAT(ReadFile("config.toml"), HasSubstr("t_int = -5\n"));
+  EXPECT_EQ(ReadText("config.toml.broken"), broken);
+  EXPECT_THAT(ReadText("config.toml"), HasSubstr("t_int = -5\n"));
 
-  WriteFile("file", "not a folder");
+  WriteText("file", "not a folder");
   CaptureStderr();
   SaveConfig("file/config.toml");
   EXPECT_THAT(GetCapturedStderr(), testing::StartsWith("[error] [core] SaveConfig: "));

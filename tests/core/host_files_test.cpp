@@ -4,25 +4,19 @@
 #include <gtest/gtest.h>
 #include <sys/mman.h>
 
-#include <fstream>
-
 #include "platform/error.h"
 #include "platform/files.h"
 #include "platform/modules.h"
 #include "platform/names.h"
+#include "text_files.h"
 
 namespace {
 
 using namespace zub::filesystem;
 using Path = std::filesystem::path;
 using testing::UnorderedElementsAre;
-
-void WriteText(const Path& path, std::string_view text) { std::ofstream(path) << text; }
-
-std::string ReadText(const Path& path) {
-  std::ifstream file(path);
-  return {std::istreambuf_iterator<char>(file), {}};
-}
+using zub::test::ReadText;
+using zub::test::WriteText;
 
 std::string ReadAt(FileHandle& file, uint64_t offset, uint64_t count) {
   std::string text(count, 0);

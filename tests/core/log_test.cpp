@@ -6,10 +6,10 @@
 
 #include <cstdlib>
 #include <filesystem>
-#include <fstream>
 #include <sstream>
 #include <thread>
 
+#include "text_files.h"
 #include "zub/core/log_config.h"
 
 namespace {
@@ -17,12 +17,8 @@ namespace {
 namespace fs = std::filesystem;
 using testing::HasSubstr;
 using testing::Not;
-
-std::string ReadFile(const fs::path& path) {
-  std::ostringstream text;
-  text << std::ifstream(path).rdbuf();
-  return text.str();
-}
+using zub::test::ReadText;
+using zub::test::WriteText;
 
 // Collects "level category message" lines.
 struct TextSink {
@@ -49,7 +45,7 @@ TEST(Log, WarningsBeforeTheSetUpReachTheErrorStream) {
   ZUB_WARN(Core, "in the file");
   ZUB_ERROR(Core, "in both");
   EXPECT_EQ(testing::internal::GetCapturedStderr(), "[error] [core] in both\n");
-  EXPECT_THAT(ReadFile("logs/app_001.log"),
+  EXPECT_THAT(ReadText("logs/app_001.log"),
               testing::ContainsRegex("\\[warning\\] \\[core\\] \\[t[0-9]+\\] in the file"));
 }
 
@@ -110,15 +106,15 @@ TEST(Log, FilesAreNumberedAboveTheHighestOfThisApplication) {
     zub::ShutdownLogging();
     fs::remove_all("here");
     fs::create_directories("here");
-    for (const char* name : c.present) std::ofstream(fs::path("here") / name) << "old";
+    for (const char* name : c.present) WriteText(fs::path("here") / name, "old");
     zub::InitLogging({.app_name = "app", .log_dir = "here"});
     ZUB_INFO(Core, "hello");
-    EXPECT_THAT(ReadFile(fs::path("here") / c.created), HasSubstr("hello"));
+    EXPECT_THAT(ReadText(fs::path("here") / c.created), HasSubstr("hello"));
   }
 }
 
 TEST(Log, WithoutAFolderTheStartGoesOnAndSaysWhy) {
-  std::ofstream("blocked") << "a file where the folder should be";
+  WriteText("blocked", "a file where the folder should be");
   testing::internal::CaptureStderr();
   zub::InitLogging({.app_name = "app", .log_dir = "blocked"});
   ZUB_ERROR(Core, "still heard");

@@ -1,15 +1,16 @@
 #include <gtest/gtest.h>
 
-#include <fstream>
 #include <random>
 
 #include "container_writer.h"
+#include "text_files.h"
 #include "zub/filesystem/stfs_container_device.h"
 
 namespace {
 
 using namespace zub::filesystem;
 using zub::test::PackedFile;
+using zub::test::WriteText;
 
 std::string Pattern(size_t size, uint32_t seed) {
   std::string text(size, 0);
@@ -27,10 +28,6 @@ std::vector<PackedFile> Files() {
           {"Data\\Empty", ""},
           {"Data\\a.bin", Pattern(4096, 2)},
           {"Readme", Pattern(4097, 3)}};
-}
-
-void WriteFile(const std::filesystem::path& path, std::string_view data) {
-  std::ofstream(path, std::ios::binary) << data;
 }
 
 std::string ReadAll(Entry& entry, uint32_t step) {
@@ -62,7 +59,7 @@ void ExpectFiles(StfsContainerDevice& device, const std::vector<PackedFile>& fil
 TEST(StfsContainer, GivesItsFiles) {
   for (const bool tables_twice : {false, true}) {
     for (const bool scattered : {false, true}) {
-      WriteFile("package",
+      WriteText("package",
                 zub::test::MakeStfsContainer(u"A n\u00E4me", Files(), {tables_twice, scattered}));
       StfsContainerDevice device("\\Device\\Package", "package");
       ASSERT_TRUE(device.Initialize());
@@ -73,7 +70,7 @@ TEST(StfsContainer, GivesItsFiles) {
 }
 
 TEST(StfsContainer, IsATreeThatNobodyChanges) {
-  WriteFile("package", zub::test::MakeStfsContainer(u"", Files()));
+  WriteText("package", zub::test::MakeStfsContainer(u"", Files()));
   StfsContainerDevice device("", "package");
   ASSERT_TRUE(device.Initialize());
   const auto root = device.ResolvePath("");
@@ -125,11 +122,11 @@ TEST(Container, RefusesWhatIsNone) {
     std::string data = good;
     data.replace(c.offset, c.bytes.size(), c.bytes);
     if (c.bytes.starts_with("..")) data[c.offset + 0x28] = static_cast<char>(c.bytes.size() | 0x40);
-    WriteFile("package", data);
+    WriteText("package", data);
     EXPECT_FALSE(StfsContainerDevice("", "package").Initialize()) << c.name;
   }
   for (const size_t size : {size_t{0}, size_t{3}, size_t{0x300}, size_t{0xB000}, good.size() / 2}) {
-    WriteFile("package", good.substr(0, size));
+    WriteText("package", good.substr(0, size));
     StfsContainerDevice device("", "package");
     EXPECT_FALSE(device.Initialize()) << size;
     EXPECT_TRUE(device.ResolvePath(""));

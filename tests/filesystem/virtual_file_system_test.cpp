@@ -4,9 +4,9 @@
 #include <sys/resource.h>
 
 #include <csignal>
-#include <fstream>
 #include <thread>
 
+#include "text_files.h"
 #include "zub/filesystem/host_path_device.h"
 #include "zub/filesystem/null_device.h"
 #include "zub/filesystem/wildcard_pattern.h"
@@ -15,16 +15,11 @@ namespace {
 
 using namespace zub::filesystem;
 namespace fs = std::filesystem;
+using zub::test::ReadText;
+using zub::test::WriteText;
 
 constexpr uint32_t kRead = FileAccess::kGenericRead;
 constexpr uint32_t kWrite = FileAccess::kGenericRead | FileAccess::kGenericWrite;
-
-void WriteText(const fs::path& path, std::string_view text) { std::ofstream(path) << text; }
-
-std::string ReadText(const fs::path& path) {
-  std::ifstream file(path);
-  return {std::istreambuf_iterator<char>(file), {}};
-}
 
 std::string Contents(File& file) {
   std::string text(100, 0);

@@ -16,10 +16,8 @@ namespace zub::test {
 // Calls a function as guest code does and answers the low half of r3.
 template <class... Arguments>
 uint32_t Call(PPCContext& ctx, uint8_t* base, RecompiledFunction function, Arguments... arguments) {
-  PPCRegister* const registers[] = {&ctx.r3, &ctx.r4, &ctx.r5, &ctx.r6,
-                                    &ctx.r7, &ctx.r8, &ctx.r9, &ctx.r10};
   size_t next = 0;
-  ((registers[next++]->u64 = static_cast<uint64_t>(arguments)), ...);
+  (((ctx.*kArgumentRegisters[next++]).u64 = static_cast<uint64_t>(arguments)), ...);
   function(ctx, base);
   return ctx.r3.u32;
 }

@@ -1,13 +1,11 @@
 // The kernel state: its block in guest memory, the title's executable, asynchronous requests, and
 // saving.
 
-#include <filesystem>
 #include <fstream>
 
 #include "kernel_fixture.h"
 #include "title_data.h"
 #include "zub/core/clock.h"
-#include "zub/filesystem/host_path_device.h"
 #include "zub/system/executable_format.h"
 #include "zub/system/notify_listener.h"
 #include "zub/system/symbolic_link.h"
@@ -31,11 +29,7 @@ class KernelStateTest : public KernelTest {
                     ->AllocFixed(GuestKernel::kImageBase, 0x10000, 0x10000,
                                  memory::kMemoryAllocationReserveCommit,
                                  memory::kMemoryProtectReadWrite));
-    std::filesystem::create_directory("disk");
-    auto device = std::make_unique<filesystem::HostPathDevice>("\\Device\\Disk", "disk", true);
-    ASSERT_TRUE(device->Initialize());
-    guest.file_system.AddDevice(std::move(device));
-    guest.file_system.RegisterSymbolicLink("game:", "\\Device\\Disk");
+    guest.MountGame("disk", true);
   }
 };
 

@@ -10,12 +10,12 @@ namespace {
 
 using namespace zub;
 using test::GuestKernel;
+using test::kNull;
 
 constexpr uint32_t kSuccess = 0x02DA0000;
 constexpr uint32_t kBadBuffer = 0x82DA0004;
 
 struct Answers : testing::Test {
-  static constexpr uint32_t kNull = 0;
   GuestKernel guest;
 };
 

@@ -4,17 +4,18 @@
 #include <atomic>
 #include <cstring>
 #include <filesystem>
-#include <fstream>
-#include <sstream>
 
 #include "guest_kernel.h"
-#include "zub/filesystem/host_path_device.h"
+#include "text_files.h"
 #include "zub/system/status.h"
 
 namespace {
 
 using namespace zub;
 using test::GuestKernel;
+using test::kNull;
+using test::ReadText;
+using test::WriteText;
 namespace fs = std::filesystem;
 
 enum : uint32_t {
@@ -29,15 +30,7 @@ enum : uint32_t {
 
 // The folder "disk" as "game:", writable.
 struct FileExports : testing::Test {
-  static constexpr uint32_t kNull = 0;
-
-  FileExports() {
-    fs::create_directory("disk");
-    auto device = std::make_unique<filesystem::HostPathDevice>("\\Device\\Disk", "disk", false);
-    EXPECT_TRUE(device->Initialize());
-    guest.file_system.AddDevice(std::move(device));
-    guest.file_system.RegisterSymbolicLink("game:", "\\Device\\Disk");
-  }
+  FileExports() { guest.MountGame("disk", false); }
 
   X_STATUS Open(std::string_view path, uint32_t access, uint32_t disposition,
                 uint32_t options = kSynchronous) {
@@ -55,11 +48,6 @@ struct FileExports : testing::Test {
     const auto offset = guest.New<be_u64>();
     *offset = value;
     return offset;
-  }
-  static std::string HostContents(const fs::path& path) {
-    std::ostringstream text;
-    text << std::ifstream(path).rdbuf();
-    return text.str();
   }
 
   GuestKernel guest;
@@ -83,7 +71,7 @@ TEST_F(FileExports, WriteAndReadBack) {
     EXPECT_EQ(ReadAt({}, 1), "");
     EXPECT_EQ(status_block->status, X_STATUS_END_OF_FILE);
     EXPECT_EQ(guest.Call("NtFlushBuffersFile", *handle, status_block), X_STATUS_SUCCESS);
-    EXPECT_EQ(HostContents("disk/save.bin"), "0123456789");
+    EXPECT_EQ(ReadText("disk/save.bin"), "0123456789");
     guest.Call("NtClose", *handle);
 
     EXPECT_EQ(Open("game:\\save.bin", kReadWrite, kCreate), X_STATUS_OBJECT_NAME_COLLISION);
@@ -94,7 +82,7 @@ TEST_F(FileExports, WriteAndReadBack) {
 }
 
 TEST_F(FileExports, CompletionsReachEventRoutineAndPort) {
-  std::ofstream("disk/data") << "abcdef";
+  WriteText("disk/data", "abcdef");
   guest.Run([&] {
     ASSERT_EQ(Open("game:\\data", kRead, kOpen, 0), X_STATUS_SUCCESS);
     const auto event = guest.New<be_u32>();
@@ -135,7 +123,7 @@ TEST_F(FileExports, CompletionsReachEventRoutineAndPort) {
 TEST_F(FileExports, ScatteredPages) {
   std::string contents(0x1800, 'a');
   contents.replace(0x1000, 0x800, 0x800, 'b');
-  std::ofstream("disk/pages") << contents;
+  WriteText("disk/pages", contents);
   guest.Run([&] {
     ASSERT_EQ(Open("game:\\pages", kRead, kOpen), X_STATUS_SUCCESS);
     const auto segments = guest.New<be_u32>(8);
@@ -151,7 +139,7 @@ TEST_F(FileExports, ScatteredPages) {
 }
 
 TEST_F(FileExports, Listings) {
-  for (const char* name : {"b.map", "a.map", "c.txt"}) std::ofstream(fs::path("disk") / name) << 1;
+  for (const char* name : {"b.map", "a.map", "c.txt"}) WriteText(fs::path("disk") / name, "1");
   guest.Run([&] {
     ASSERT_EQ(Open("game:\\", kRead, kOpen, kDirectory), X_STATUS_SUCCESS);
     const auto information = guest.New<FILE_DIRECTORY_INFORMATION>(256);
@@ -172,7 +160,7 @@ TEST_F(FileExports, Listings) {
 }
 
 TEST_F(FileExports, InformationAndChanges) {
-  std::ofstream("disk/file") << "12345";
+  WriteText("disk/file", "12345");
   guest.Run([&] {
     const auto open_information = guest.New<be_u64>(56);
     EXPECT_EQ(guest.Call("NtQueryFullAttributesFile", guest.NewAttributes("game:\\file"),
@@ -214,12 +202,12 @@ TEST_F(FileExports, InformationAndChanges) {
     EXPECT_EQ(change(10, 16), X_STATUS_SUCCESS);
     EXPECT_TRUE(fs::exists("disk/renamed"));
     // With a whole path, in place of another file.
-    std::ofstream("disk/Old") << "old";
+    WriteText("disk/Old", "old");
     std::memcpy(information.get() + 8, guest.NewString("\\??\\game:\\OLD").get(), 8);
     EXPECT_EQ(change(10, 16), X_STATUS_OBJECT_NAME_COLLISION);
     *information = 1;
     EXPECT_EQ(change(10, 16), X_STATUS_SUCCESS);
-    EXPECT_EQ(HostContents("disk/Old"), "123");
+    EXPECT_EQ(ReadText("disk/Old"), "123");
     std::memcpy(information.get() + 8, guest.NewString("renamed").get(), 8);
     EXPECT_EQ(change(10, 16), X_STATUS_SUCCESS);
     EXPECT_EQ(change(13, 1), X_STATUS_SUCCESS);

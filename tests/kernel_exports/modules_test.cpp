@@ -1,11 +1,9 @@
 #include <gtest/gtest.h>
 
 #include <cstring>
-#include <filesystem>
 #include <fstream>
 
 #include "guest_kernel.h"
-#include "zub/filesystem/host_path_device.h"
 #include "zub/system/guest_image.h"
 #include "zub/system/shared_library.h"
 #include "zub/system/status.h"
@@ -116,13 +114,9 @@ struct Library : runtime::GuestImage {
 };
 
 TEST_F(SystemModules, GuestLibrariesStayUntilTheirLastUserGoes) {
-  std::filesystem::create_directory("disk");
+  guest.MountGame("disk", true);
   const uint8_t kHeader[32] = {'X', 'E', 'X', '2', 0, 0, 0, 8, 0, 0, 0, 28};
   std::ofstream("disk/library.xex").write(reinterpret_cast<const char*>(kHeader), 32);
-  auto device = std::make_unique<filesystem::HostPathDevice>("\\Device\\Disk", "disk", true);
-  ASSERT_TRUE(device->Initialize());
-  guest.file_system.AddDevice(std::move(device));
-  guest.file_system.RegisterSymbolicLink("game:", "\\Device\\Disk");
   guest.load_image = [](std::string_view, std::unique_ptr<runtime::GuestImage>* out_image) {
     *out_image = std::make_unique<Library>();
     return X_STATUS_SUCCESS;

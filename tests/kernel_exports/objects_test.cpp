@@ -7,10 +7,9 @@ namespace {
 
 using namespace zub;
 using test::GuestKernel;
+using test::kNull;
 
 struct ObjectExports : testing::Test {
-  static constexpr uint32_t kNull = 0;
-
   uint32_t NewEvent(std::string_view name = {}) {
     const auto handle = guest.New<be_u32>();
     const auto attributes =

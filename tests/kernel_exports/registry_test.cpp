@@ -1,17 +1,42 @@
 #include <gtest/gtest.h>
+#include <spdlog/sinks/ostream_sink.h>
 
 #include <cstring>
+#include <memory>
 #include <set>
+#include <sstream>
 #include <string>
 #include <string_view>
 
-#include "krnl_log.h"
+#include "zub/core/log_config.h"
 #include "zub/kernel/export_registry.h"
 
 namespace {
 
 using zub::kernel::ExportRegistryEntry;
 using zub::kernel::GetExportRegistry;
+
+// What the exports write to the log while the object lives: "level message" lines.
+class KrnlLog {
+ public:
+  KrnlLog() {
+    zub::InitLogging({});
+    sink_->set_pattern("%l %v");
+    zub::AddCategorySink(zub::KrnlLogCategory(), sink_);
+  }
+  ~KrnlLog() { zub::RemoveCategorySink(zub::KrnlLogCategory(), sink_); }
+  KrnlLog(const KrnlLog&) = delete;
+
+  std::string Take() {
+    std::string taken = text_.str();
+    text_.str("");
+    return taken;
+  }
+
+ private:
+  std::ostringstream text_;
+  zub::LogSink sink_ = std::make_shared<spdlog::sinks::ostream_sink_mt>(text_);
+};
 
 constexpr uint64_t kUntouched = 0x5A5A5A5A5A5A5A5A;
 

@@ -9,11 +9,10 @@ namespace {
 
 using namespace zub;
 using test::GuestKernel;
+using test::kNull;
 
 struct ThreadExports : testing::Test {
   GuestKernel guest;
-  // Null pointers of calls.
-  static constexpr uint32_t kNull = 0;
 };
 
 TEST_F(ThreadExports, CreateSuspendResumeAndEnd) {

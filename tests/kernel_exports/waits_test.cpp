@@ -9,10 +9,9 @@ namespace {
 
 using namespace zub;
 using test::GuestKernel;
+using test::kNull;
 
 struct WaitExports : testing::Test {
-  static constexpr uint32_t kNull = 0;
-
   uint32_t NewEvent(uint32_t type = 1, uint32_t state = 0) {
     const auto handle = guest.New<be_u32>();
     EXPECT_EQ(guest.Call("NtCreateEvent", handle, kNull, type, state), X_STATUS_SUCCESS);

@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <cstdio>
 #include <cstdlib>
+#include <filesystem>
 #include <functional>
 #include <string>
 #include <string_view>
@@ -13,6 +14,7 @@
 
 #include "platform/guest_code.h"
 #include "zub/core/clock.h"
+#include "zub/filesystem/host_path_device.h"
 #include "zub/filesystem/virtual_file_system.h"
 #include "zub/kernel/export_registry.h"
 #include "zub/kernel/mapped_ptr.h"
@@ -31,6 +33,9 @@ inline void Require(bool condition, const char* what) {
   std::fprintf(stderr, "The guest kernel failed: %s\n", what);
   std::abort();
 }
+
+// A null pointer among the arguments of a call.
+constexpr uint32_t kNull = 0;
 
 class GuestKernel {
  public:
@@ -59,6 +64,15 @@ class GuestKernel {
     InstallSystemModules(nullptr, kernel_state.get());
   }
   ~GuestKernel() { kernel_state.reset(); }
+
+  // Shows a new folder of the host as "game:".
+  void MountGame(const std::filesystem::path& folder, bool read_only) {
+    std::filesystem::create_directory(folder);
+    auto device = std::make_unique<filesystem::HostPathDevice>("\\Device\\Disk", folder, read_only);
+    Require(device->Initialize(), "game folder");
+    file_system.AddDevice(std::move(device));
+    file_system.RegisterSymbolicLink("game:", "\\Device\\Disk");
+  }
 
   // The context argument of a thread, or of a call, that runs `body` at kRunBody.
   static uint32_t AddBody(std::function<void()> body) {

@@ -17,8 +17,8 @@ extern "C" Handler __imp__sprintf, __imp__swprintf, __imp__vsprintf, __imp__vswp
 
 namespace {
 
-using zub::test::FlatGuest;
 using testing::ElementsAre;
+using zub::test::FlatGuest;
 
 constexpr uint64_t kFailed = ~uint64_t(0);
 

@@ -2,9 +2,8 @@
 
 #include <gtest/gtest.h>
 
-#include <fstream>
-
 #include "hex.h"
+#include "text_files.h"
 #include "zub/core/display_settings.h"
 #include "zub/filesystem/host_path_device.h"
 #include "zub/kernel/video_mode.h"
@@ -90,7 +89,7 @@ TEST(Configuration, AnswersAFixedSetOfSettings) {
 }
 
 TEST(Firmware, ReturningToItEndsTheProcessAndKeepsWhatWasSaved) {
-  std::ofstream("progress") << "old";
+  zub::test::WriteText("progress", "old");
   EXPECT_EXIT(
       {
         zub::filesystem::HostPathDevice device("", ".", false);
@@ -102,9 +101,7 @@ TEST(Firmware, ReturningToItEndsTheProcessAndKeepsWhatWasSaved) {
         __imp__HalReturnToFirmware(context, nullptr);
       },
       testing::ExitedWithCode(0), "Game requested shutdown via HalReturnToFirmware");
-  std::string text;
-  std::ifstream("progress") >> text;
-  EXPECT_EQ(text, "new");
+  EXPECT_EQ(zub::test::ReadText("progress"), "new");
 }
 
 }  // namespace
