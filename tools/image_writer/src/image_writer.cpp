@@ -7,6 +7,7 @@
 #include "zub/core/aes.h"
 #include "zub/core/bits.h"
 #include "zub/core/digest.h"
+#include "zub/system/pe_format.h"
 
 namespace image_writer {
 namespace {
@@ -14,6 +15,7 @@ namespace {
 using namespace zub::runtime::executable;
 using zub::be_u16;
 using zub::be_u32;
+namespace pe = zub::runtime::pe;
 
 constexpr uint32_t kWindowSize = 0x20000;
 constexpr uint32_t kPageSize = 0x10000;
@@ -43,11 +45,6 @@ void PutText(Bytes& bytes, size_t offset, std::string_view text) {
   std::ranges::copy(text, bytes.begin() + static_cast<ptrdiff_t>(offset));
 }
 
-template <class Value>
-void PutLittle(Bytes& bytes, size_t offset, Value value) {
-  std::memcpy(&bytes[offset], &value, sizeof(value));
-}
-
 std::array<uint8_t, 20> DigestOf(std::span<const uint8_t> data) {
   zub::sha1::SHA1 digest;
   digest.Add(data.data(), data.size());
@@ -57,19 +54,21 @@ std::array<uint8_t, 20> DigestOf(std::span<const uint8_t> data) {
 void WriteExports(const Image& image, Bytes& bytes) {
   const uint32_t first = std::ranges::min(image.exports, {}, &Export::ordinal).ordinal;
   const uint32_t last = std::ranges::max(image.exports, {}, &Export::ordinal).ordinal;
-  const auto name_count = static_cast<uint32_t>(image.exports.size());
-  const uint32_t functions = kExportsOffset + 40;
-  const uint32_t names = functions + 4 * (last - first + 1);
-  const uint32_t indices = names + 4 * name_count;
-  uint32_t text = indices + 2 * name_count;
+  auto& directory = At<pe::ExportDirectory>(bytes, kExportsOffset);
+  directory.first_ordinal = first;
+  directory.function_count = last - first + 1;
+  directory.name_count = static_cast<uint32_t>(image.exports.size());
+  directory.functions = kExportsOffset + sizeof(directory);
+  directory.names = directory.functions + 4 * directory.function_count;
+  directory.name_indices = directory.names + 4 * directory.name_count;
 
-  const uint32_t directory[] = {first, last - first + 1, name_count, functions, names, indices};
-  std::memcpy(&bytes[kExportsOffset + 16], directory, sizeof(directory));
-  for (uint32_t i = 0; i < name_count; ++i) {
+  uint32_t text = directory.name_indices + 2 * directory.name_count;
+  for (uint32_t i = 0; i < directory.name_count; ++i) {
     const Export& each = image.exports[i];
-    PutLittle(bytes, functions + 4 * (each.ordinal - first), each.address - image.base);
-    PutLittle(bytes, names + 4 * i, text);
-    PutLittle(bytes, indices + 2 * i, static_cast<uint16_t>(each.ordinal - first));
+    const uint32_t index = each.ordinal - first;
+    At<uint32_t>(bytes, directory.functions + 4 * index) = each.address - image.base;
+    At<uint32_t>(bytes, directory.names + 4 * i) = text;
+    At<uint16_t>(bytes, directory.name_indices + 2 * i) = static_cast<uint16_t>(index);
     PutText(bytes, text, each.name);
     text += static_cast<uint32_t>(each.name.size()) + 1;
   }
@@ -77,27 +76,29 @@ void WriteExports(const Image& image, Bytes& bytes) {
 
 void WritePeHeaders(const Image& image, Bytes& bytes) {
   constexpr uint32_t kPeOffset = 0x80;
-  constexpr uint32_t kOptionalHeader = kPeOffset + 24;
+  constexpr uint32_t kOptionalHeader = kPeOffset + sizeof(pe::FileHeader);
   constexpr uint16_t kOptionalHeaderSize = 224;
-  PutText(bytes, 0, "MZ");
-  PutLittle(bytes, 0x3C, kPeOffset);
-  PutText(bytes, kPeOffset, "PE");
-  PutLittle(bytes, kPeOffset + 6, static_cast<uint16_t>(image.sections.size()));
-  PutLittle(bytes, kPeOffset + 20, kOptionalHeaderSize);
-  PutLittle(bytes, kOptionalHeader + 28, image.base);
-  PutLittle(bytes, kOptionalHeader + 92, 16u);
+  auto& dos_header = At<pe::DosHeader>(bytes, 0);
+  dos_header.magic = pe::kDosMagic;
+  dos_header.pe_offset = kPeOffset;
+  auto& file_header = At<pe::FileHeader>(bytes, kPeOffset);
+  file_header.magic = pe::kPeMagic;
+  file_header.section_count = static_cast<uint16_t>(image.sections.size());
+  file_header.optional_header_size = kOptionalHeaderSize;
+  At<uint32_t>(bytes, kOptionalHeader + pe::kDirectoryCount) = 16;
   if (!image.exports.empty()) {
-    PutLittle(bytes, kOptionalHeader + 96, kExportsOffset);
+    At<uint32_t>(bytes, kOptionalHeader + pe::kExportDirectory) = kExportsOffset;
     WriteExports(image, bytes);
   }
   size_t offset = kOptionalHeader + kOptionalHeaderSize;
   for (const Section& section : image.sections) {
-    PutText(bytes, offset, section.name.substr(0, 8));
-    PutLittle(bytes, offset + 8, section.size);
-    PutLittle(bytes, offset + 12, section.address - image.base);
-    PutLittle(bytes, offset + 16, section.size);
-    PutLittle(bytes, offset + 36, section.flags);
-    offset += 40;
+    auto& header = At<pe::SectionHeader>(bytes, offset);
+    section.name.copy(header.name, sizeof(header.name));
+    header.virtual_size = section.size;
+    header.virtual_address = section.address - image.base;
+    header.raw_size = section.size;
+    header.characteristics = section.flags;
+    offset += sizeof(header);
   }
 }
 
