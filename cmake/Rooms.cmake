@@ -1,15 +1,12 @@
 # The house is built from rooms: one folder, one object library. Objects are linked whole, because
 # flags, exports and modules register themselves from static objects that nothing refers to.
 
-# zub_room(<name> [LIBRARIES ...]): the sources below the current folder.
+# zub_room(<name> [LIBRARIES ...] [EXCLUDE <regex>]): the sources below the current folder.
 function(zub_room name)
   cmake_parse_arguments(ROOM "" "" "LIBRARIES;EXCLUDE" ${ARGN})
   file(GLOB_RECURSE sources CONFIGURE_DEPENDS ${CMAKE_CURRENT_SOURCE_DIR}/*.cpp)
   if(ROOM_EXCLUDE)
     list(FILTER sources EXCLUDE REGEX ${ROOM_EXCLUDE})
-  endif()
-  if(NOT sources)
-    return()
   endif()
   add_library(${name} OBJECT ${sources})
   target_include_directories(${name} PRIVATE ${CMAKE_CURRENT_SOURCE_DIR})
@@ -30,33 +27,20 @@ function(zub_guest_code name)
     -fno-sanitize=all)
 endfunction()
 
-# zub_link(<target> <room> ...): links the rooms that exist, whole.
-function(zub_link target)
-  foreach(room ${ARGN})
-    if(TARGET ${room})
-      target_link_libraries(${target} PRIVATE ${room})
-    endif()
-  endforeach()
-endfunction()
-
 # What the thread sanitizer's build needs: the tests with the label "threads".
 add_custom_target(thread_tests)
 
-# zub_test(<area> ROOMS ... [LIBRARIES ...] [LABELS ...]): one binary for the area's folder; every
-# test case runs in a process and a temporary folder of its own.
+# zub_test(<area> ROOMS ... [LIBRARIES ...] [LABELS ...] [TIMEOUT <seconds>]): one binary for the
+# area's folder; every test case runs in a process and a temporary folder of its own.
 function(zub_test area)
   cmake_parse_arguments(TEST "" "TIMEOUT" "ROOMS;LIBRARIES;LABELS" ${ARGN})
   file(GLOB_RECURSE sources CONFIGURE_DEPENDS ${CMAKE_CURRENT_SOURCE_DIR}/${area}/*.cpp)
-  if(NOT sources)
-    return()
-  endif()
   if(NOT TEST_TIMEOUT)
     set(TEST_TIMEOUT 60)
   endif()
   set(target test_${area})
   add_executable(${target} ${sources})
-  target_link_libraries(${target} PRIVATE test_support ${TEST_LIBRARIES})
-  zub_link(${target} ${TEST_ROOMS})
+  target_link_libraries(${target} PRIVATE test_support ${TEST_LIBRARIES} ${TEST_ROOMS})
   if("threads" IN_LIST TEST_LABELS)
     add_dependencies(thread_tests ${target})
   endif()
