@@ -122,6 +122,7 @@ class ObjectTable {
   Entry& EntryAt(uint32_t slot) {
     return blocks_[slot / kBlockSize].load(std::memory_order_acquire)[slot % kBlockSize];
   }
+  uint32_t StepsTo(uint32_t slot) const;
   bool AcquireFreeSlot(uint32_t* out_slot);
   bool Grow(uint32_t new_capacity);
   Entry* EntryForHandle(uint32_t handle);
@@ -132,7 +133,8 @@ class ObjectTable {
   // Entries never move, because they are read without the global lock.
   std::array<std::atomic<Entry*>, kMaximumCapacity / kBlockSize> blocks_{};
   std::atomic<uint32_t> capacity_{0};
-  uint32_t search_start_ = 0;
+  uint32_t search_start_ = 1;
+  uint32_t first_free_slot_ = 1;  // from the search start on none before it is free
   std::unordered_map<uint32_t, XObject*> guest_headers_;
   std::mutex name_mutex_;
   std::unordered_map<std::string, uint32_t, NameHash, NameEqual> names_;

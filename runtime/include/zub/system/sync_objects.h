@@ -83,7 +83,6 @@ class XMutant : public XObject {
   explicit XMutant(KernelState* kernel_state);
 
   void SetupNew(bool initially_owned);
-  void SetupFromGuest(const DISPATCHER_HEADER* header);
   X_STATUS Release(uint32_t priority_increment, bool abandon, bool wait);
 
   bool Save(stream::ByteStream* stream) override;

@@ -72,22 +72,25 @@ bool ObjectTable::Grow(uint32_t new_capacity) {
   return true;
 }
 
+uint32_t ObjectTable::StepsTo(uint32_t slot) const {
+  return slot - search_start_ + (slot < search_start_ ? capacity_.load() : 0);
+}
+
 // The first free slot from the search start on, around the table without slot 0. A search that
 // finds one does not move the start, so that freed slots are used again first.
 bool ObjectTable::AcquireFreeSlot(uint32_t* out_slot) {
   const uint32_t capacity = capacity_;
-  uint32_t slot = std::max(search_start_, 1u);
+  uint32_t slot = first_free_slot_;
   for (uint32_t steps = 1; steps < capacity; ++steps) {
     // References without an object: a restored table waits for its objects.
     if (EntryAt(slot).is_free() && !EntryAt(slot).handle_references) {
-      *out_slot = slot;
+      *out_slot = first_free_slot_ = slot;
       return true;
     }
     if (++slot == capacity) slot = 1;
   }
   if (!Grow(std::max(capacity * 2, kBlockSize))) return false;
-  search_start_ = capacity + 1;
-  *out_slot = search_start_;
+  *out_slot = first_free_slot_ = search_start_ = capacity + 1;
   return true;
 }
 
@@ -133,6 +136,7 @@ object_ref<XObject> ObjectTable::ClearEntry(uint32_t slot) {
   entry.handle_references = 0;
   entry.Unlock(nullptr);
   if (!object) return object;
+  if (StepsTo(slot) < StepsTo(first_free_slot_)) first_free_slot_ = slot;
 
   const uint32_t handle = HandleOfSlot(slot);
   std::erase(object->handles_, handle);
@@ -224,7 +228,7 @@ void ObjectTable::DropAllEntries() {
     entry.Unlock(nullptr);
   }
   capacity_ = 0;
-  search_start_ = 0;
+  first_free_slot_ = search_start_ = 1;
 }
 
 void ObjectTable::DropGuestObjects() {
@@ -237,6 +241,7 @@ void ObjectTable::DropGuestObjects() {
     entry.Unlock(keep ? object : nullptr);
     if (object && !keep) object->DropReference();
   }
+  first_free_slot_ = search_start_;
 }
 
 void ObjectTable::BindGuestHeader(uint32_t header_address, XObject* object) {
@@ -339,6 +344,7 @@ void ObjectTable::EndRestore() {
   for (uint32_t slot = 0; slot < capacity_; ++slot) {
     if (EntryAt(slot).is_free()) EntryAt(slot).handle_references = 0;
   }
+  first_free_slot_ = search_start_;
 }
 
 }  // namespace zub::system::util

@@ -4,6 +4,8 @@
 // that one of them has ended, and nowhere else. A record is off its list, and given back when it is
 // the runtime's own, before its routine runs: the routine may queue it again, wait, or exit.
 
+#include <array>
+
 #include "platform/guest_code.h"
 #include "zub/core/log.h"
 #include "zub/system/function_dispatcher.h"
@@ -108,12 +110,13 @@ std::optional<XThread::TakenApc> XThread::TakeApc(ProcessorMode mode) {
 
 void XThread::DeliverAPCs() {
   runtime::FunctionDispatcher* const dispatcher = OwnerKernelState()->function_dispatcher();
-  // A kernel routine may replace the call through these four words. A routine that waits has calls
-  // delivered in its turn, which use the same ones.
-  be_u32* const scratch = GuestMemory()->TranslateVirtual<be_u32>(apc_scratch_address_);
+  // A kernel routine may replace the call through these four words. One that waits has other calls
+  // delivered meanwhile, and finds the words as it left them.
+  auto& scratch = *GuestMemory()->TranslateVirtual<std::array<be_u32, 4>>(apc_scratch_address_);
+  const std::array<be_u32, 4> outer_call = scratch;
   while (!Record()->kernel_apc_disable && !platform::IsEnding()) {
     const std::optional<TakenApc> apc = TakeApc(kUserMode);
-    if (!apc) return;
+    if (!apc) break;
     const uint32_t kernel_routine = apc->record.kernel_routine;
     scratch[0] = apc->record.normal_routine;
     scratch[1] = apc->record.normal_context;
@@ -125,7 +128,7 @@ void XThread::DeliverAPCs() {
       const uint64_t arguments[] = {apc->address, apc_scratch_address_, apc_scratch_address_ + 4,
                                     apc_scratch_address_ + 8, apc_scratch_address_ + 12};
       dispatcher->ExecuteWithArgs(thread_state_.get(), kernel_routine, arguments, 5);
-      if (platform::IsEnding()) return;
+      if (platform::IsEnding()) break;
     } else {
       ZUB_ERROR(Sys, "DeliverAPCs: kernel_routine {:08X} not found", kernel_routine);
     }
@@ -140,6 +143,7 @@ void XThread::DeliverAPCs() {
     ZUB_DEBUG(Sys, "Completed delivery of APC to {:08X} ({:08X}, {:08X}, {:08X})", normal_routine,
               arguments[0], arguments[1], arguments[2]);
   }
+  scratch = outer_call;
 }
 
 void XThread::RundownAPCs() {
