@@ -76,7 +76,7 @@ class XFile : public XObject {
   bool Restore(stream::ByteStream* stream);
 
   X_STATUS ReadLocked(uint32_t buffer, uint32_t length, uint64_t byte_offset,
-                      uint32_t* out_bytes_read, uint32_t apc_context, bool notify_completion);
+                      uint32_t* out_bytes_read);
   void NotifyCompletionPorts(IOCompletionRecord record);
 
   struct CompletionPort {

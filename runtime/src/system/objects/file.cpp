@@ -87,44 +87,53 @@ void XFile::SetPosition(uint64_t position) {
 
 X_STATUS XFile::Read(uint32_t buffer, uint32_t length, uint64_t byte_offset,
                      uint32_t* out_bytes_read, uint32_t apc_context, bool notify_completion) {
-  const std::lock_guard lock(file_mutex_);
-  return ReadLocked(buffer, length, byte_offset, out_bytes_read, apc_context, notify_completion);
-}
-
-X_STATUS XFile::ReadLocked(uint32_t buffer, uint32_t length, uint64_t byte_offset,
-                           uint32_t* out_bytes_read, uint32_t apc_context, bool notify_completion) {
-  if (IsCurrentPosition(byte_offset)) byte_offset = position_;
-  X_STATUS status = X_STATUS_SUCCESS;
-  uint32_t bytes_read = 0;
-  if (length) {
-    uint8_t* const destination =
-        HostRange(*GuestMemory(), buffer, length, memory::PageAccess::kReadWrite);
-    status = destination ? file_->Read(destination, length, byte_offset, &bytes_read)
-                         : X_STATUS_ACCESS_VIOLATION;
-    if (XSucceeded(status)) {
-      ReportWrittenRange(*GuestMemory(), buffer, bytes_read);
-      position_ = byte_offset + bytes_read;
-    }
+  X_STATUS status;
+  uint32_t bytes_read;
+  {
+    const std::lock_guard lock(file_mutex_);
+    if (IsCurrentPosition(byte_offset)) byte_offset = position_;
+    status = ReadLocked(buffer, length, byte_offset, &bytes_read);
   }
+  ReportWrittenRange(*GuestMemory(), buffer, bytes_read);
   if (out_bytes_read) *out_bytes_read = bytes_read;
   if (notify_completion) NotifyCompletionPorts({0, apc_context, status, bytes_read});
   return status;
 }
 
+// Whoever calls it reports what it has written, once the file is free: that takes the global lock,
+// which a guest may hold while it asks for the file.
+X_STATUS XFile::ReadLocked(uint32_t buffer, uint32_t length, uint64_t byte_offset,
+                           uint32_t* out_bytes_read) {
+  *out_bytes_read = 0;
+  if (!length) return X_STATUS_SUCCESS;
+  uint8_t* const destination =
+      HostRange(*GuestMemory(), buffer, length, memory::PageAccess::kReadWrite);
+  if (!destination) return X_STATUS_ACCESS_VIOLATION;
+  const X_STATUS status = file_->Read(destination, length, byte_offset, out_bytes_read);
+  if (XSucceeded(status)) position_ = byte_offset + *out_bytes_read;
+  return status;
+}
+
 X_STATUS XFile::ReadScatter(uint32_t segments, uint32_t length, uint64_t byte_offset,
                             uint32_t* out_bytes_read, uint32_t apc_context) {
-  const std::lock_guard lock(file_mutex_);
-  if (IsCurrentPosition(byte_offset)) byte_offset = position_;
-  const auto* segment = GuestMemory()->TranslateVirtual<be_u32>(segments);
+  const auto* const segment = GuestMemory()->TranslateVirtual<be_u32>(segments);
   X_STATUS status = X_STATUS_SUCCESS;
   uint32_t total = 0;
-  while (total < length) {
-    const uint32_t wanted = std::min(length - total, kSegmentSize);
-    uint32_t bytes_read;
-    status = ReadLocked(*segment++, wanted, byte_offset + total, &bytes_read, 0, false);
-    if (XFailed(status)) break;
-    total += bytes_read;
-    if (bytes_read < wanted) break;  // the end of the file
+  {
+    const std::lock_guard lock(file_mutex_);
+    if (IsCurrentPosition(byte_offset)) byte_offset = position_;
+    while (total < length) {
+      const uint32_t wanted = std::min(length - total, kSegmentSize);
+      uint32_t bytes_read;
+      status = ReadLocked(segment[total / kSegmentSize], wanted, byte_offset + total, &bytes_read);
+      if (XFailed(status)) break;
+      total += bytes_read;
+      if (bytes_read < wanted) break;  // the end of the file
+    }
+  }
+  for (uint32_t done = 0; done < total; done += kSegmentSize) {
+    ReportWrittenRange(*GuestMemory(), segment[done / kSegmentSize],
+                       std::min(total - done, kSegmentSize));
   }
   if (out_bytes_read) *out_bytes_read = total;
   NotifyCompletionPorts({0, apc_context, status, total});
@@ -220,10 +229,10 @@ void XFile::NotifyCompletionPorts(IOCompletionRecord record) {
 }
 
 bool XFile::Save(stream::ByteStream* stream) {
-  const std::lock_guard lock(file_mutex_);
-  const std::string& path = file_->entry()->absolute_path();
+  const std::string path = Path();
   ZUB_DEBUG(Sys, "XFile {:08X} ({})", handle(), path);
   SaveCommonState(stream);
+  const std::lock_guard lock(file_mutex_);
   stream->WriteLengthPrefixedString(path);
   stream->Write(position_);
   stream->Write(file_->access());

@@ -236,6 +236,7 @@ object_ref<XObject> XObject::FromGuestObject(KernelState* kernel_state, DISPATCH
 }
 
 bool XObject::SaveCommonState(stream::ByteStream* stream) {
+  const GlobalLock lock = AcquireGlobalMutex();
   stream->Write<uint32_t>(owns_guest_object_);
   stream->Write(guest_object_);
   stream->Write(static_cast<uint32_t>(handles_.size()));

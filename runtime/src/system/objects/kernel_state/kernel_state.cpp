@@ -50,6 +50,7 @@ KernelState::~KernelState() {
     dispatch_thread_->WaitForSignal(0, 0, false, nullptr);
     dispatch_queue_.clear();  // its items may hold objects
   }
+  TerminateTitle();  // the dispatch thread runs guest code, which can start threads to the last
   while (!user_modules_.empty()) UnloadUserModule(user_modules_.back(), false);
   executable_module_.reset();
   kernel_modules_.clear();
