@@ -1,6 +1,7 @@
 #include "zub/ui/key_bindings.h"
 
 #include <algorithm>
+#include <atomic>
 #include <deque>
 #include <mutex>
 #include <utility>
@@ -12,8 +13,9 @@ namespace {
 
 struct KeyBind {
   std::string name;
-  std::string key;               // the binding's flag writes it
-  std::function<void()> action;  // none while nobody has registered one
+  std::string key;  // the value of the binding's flag, which is read and written under its lock
+  std::atomic<uint16_t> key_code;  // of `key`
+  std::function<void()> action;    // none while nobody has registered one
 };
 
 struct KeyBindRegistry {
@@ -28,7 +30,8 @@ KeyBindRegistry& Registry() {
 
 KeyBind& AddBind(std::string_view name, std::string_view default_key,
                  std::string_view description) {
-  KeyBind& bind = Registry().binds.emplace_back(std::string(name), std::string(default_key));
+  KeyBind& bind = Registry().binds.emplace_back(std::string(name), std::string(default_key),
+                                                KeyCodeFromName(default_key));
   cvar::RegisterFlag({.name = bind.name,
                       .type = cvar::FlagType::kString,
                       .category = "Input/Keybinds/System",
@@ -36,6 +39,7 @@ KeyBind& AddBind(std::string_view name, std::string_view default_key,
                       .parse =
                           [&bind](std::string_view text) {
                             bind.key = text;
+                            bind.key_code = KeyCodeFromName(text);
                             return true;
                           },
                       .format = [&bind] { return bind.key; },
@@ -76,8 +80,8 @@ bool HandleBindKey(KeyEvent& event) {
   {
     std::lock_guard lock(Registry().mutex);
     for (const KeyBind& bind : Registry().binds) {
-      const uint16_t code = bind.action ? KeyCodeFromName(bind.key) : 0;
-      if (!code || code != event.key_code) continue;
+      const uint16_t code = bind.key_code;
+      if (!bind.action || !code || code != event.key_code) continue;
       action = bind.action;
       break;
     }
