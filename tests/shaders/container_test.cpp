@@ -57,6 +57,8 @@ TEST(ShaderContainer, WrongProgramsAreRefused) {
       "dcl_temps 1\ncontinue\nret",
       "dcl_temps 1\nswitch r0.x\nmov r0.x, l(1)\nendswitch\nret",  // code before the first label
       "dcl_temps 1\nswitch l(1)\ncase r0.x\nbreak\nendswitch\nret",
+      "dcl_temps 1\nswitch r0.x\ncase l(1)\nbreak\ncase l(1)\nbreak\nendswitch\nret",
+      "dcl_input_sgv v0.x uint vertex_id\nret",  // another stage's value
       "dcl_temps 5000\nret",
       "mov v0, l(0)\nret",
   };

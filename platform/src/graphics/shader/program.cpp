@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cstring>
 #include <optional>
+#include <set>
 #include <string_view>
 
 namespace platform::shader {
@@ -303,34 +304,38 @@ class Reader {
     return nullptr;
   }
 
-  // A switch begins with a label, and labels are numbers.
+  // A switch begins with a label, and labels are different numbers.
   void CheckLabels(const Instruction& instruction) {
     const bool is_case = instruction.opcode == Opcode::kCase;
-    const bool can_follow_switch = is_case || instruction.opcode == Opcode::kDefault ||
-                                   instruction.opcode == Opcode::kEndSwitch;
+    const bool is_default = instruction.opcode == Opcode::kDefault;
     const auto& before = program_.instructions;
-    if ((!before.empty() && before.back().opcode == Opcode::kSwitch && !can_follow_switch) ||
+    if ((!before.empty() && before.back().opcode == Opcode::kSwitch && !is_case && !is_default &&
+         instruction.opcode != Opcode::kEndSwitch) ||
         (is_case && instruction.operands[0].type != OperandType::kImmediate)) {
-      Fail("a switch without labels");
+      return Fail("a switch without labels");
     }
+    if (open_.empty() || (!is_case && !is_default)) return;
+    const auto label = is_case ? std::optional(instruction.operands[0].immediate[0]) : std::nullopt;
+    if (!open_.back().labels.insert(label).second) Fail("a switch has a label twice");
   }
 
   // Structures have to be closed in the order in which they were opened.
   void Nest(Opcode opcode) {
-    const Opcode inner = open_.empty() ? Opcode::kRet : open_.back();
+    const Opcode inner = open_.empty() ? Opcode::kRet : open_.back().opcode;
     const auto holds = [&](Opcode structure) {
-      return std::find(open_.begin(), open_.end(), structure) != open_.end();
+      return std::any_of(open_.begin(), open_.end(),
+                         [&](const Structure& each) { return each.opcode == structure; });
     };
     bool fits = true;
     switch (opcode) {
       case Opcode::kIf:
       case Opcode::kLoop:
       case Opcode::kSwitch:
-        open_.push_back(opcode);
+        open_.push_back({opcode, {}});
         break;
       case Opcode::kElse:
         fits = inner == Opcode::kIf;
-        if (fits) open_.back() = Opcode::kElse;
+        if (fits) open_.back().opcode = Opcode::kElse;
         break;
       case Opcode::kEndIf:
         fits = Close(inner == Opcode::kIf || inner == Opcode::kElse);
@@ -362,6 +367,11 @@ class Reader {
     if (matches) open_.pop_back();
     return matches;
   }
+
+  struct Structure {
+    Opcode opcode;
+    std::set<std::optional<uint32_t>> labels;  // of a switch; none for its default
+  };
 
   Operand ReadOperand() {
     const uint32_t token = Next();
@@ -637,7 +647,7 @@ class Reader {
   Program& program_;
   size_t position_ = 0;
   size_t end_ = 0;  // of the current instruction
-  std::vector<Opcode> open_;
+  std::vector<Structure> open_;
   std::string error_;
 };
 

@@ -1,7 +1,7 @@
 #include "shader/spirv_module.h"
 
 #include <algorithm>
-#include <cctype>
+#include <charconv>
 #include <cstring>
 #include <map>
 #include <spirv/unified1/spirv.hpp11>
@@ -26,6 +26,7 @@ struct Instruction {
 struct Type {
   Op op = Op::OpNop;
   std::vector<uint32_t> operands;
+  uint32_t size = 0;  // in a buffer
 
   uint32_t operator[](size_t index) const { return index < operands.size() ? operands[index] : 0; }
 };
@@ -60,8 +61,11 @@ class Module {
       if (variable.storage == StorageClass::Input && shader_.stage == Stage::kHull) {
         NoteControlPoints(types_[variable.type]);
       }
-      if (variable.storage == StorageClass::Input) AddElement(shader_.inputs, id, variable);
-      if (variable.storage == StorageClass::Output) AddElement(shader_.outputs, id, variable);
+      if ((variable.storage == StorageClass::Input && !AddElement(shader_.inputs, id, variable)) ||
+          (variable.storage == StorageClass::Output &&
+           !AddElement(shader_.outputs, id, variable))) {
+        return "the module's interface is damaged";
+      }
       if (decorations_[id].binding && !AddBinding(id, variable)) {
         return "the module has a resource of a kind that is not supported";
       }
@@ -112,8 +116,9 @@ class Module {
       default:
         if (instruction.op >= Op::OpTypeVoid && instruction.op <= Op::OpTypePointer &&
             instruction.words.size() > 1) {
-          types_[instruction[1]] = {instruction.op,
-                                    {instruction.words.begin() + 2, instruction.words.end()}};
+          Type type{instruction.op, {instruction.words.begin() + 2, instruction.words.end()}};
+          type.size = SizeOf(instruction[1], type);
+          types_[instruction[1]] = std::move(type);
         }
         break;
     }
@@ -183,9 +188,9 @@ class Module {
   }
 
   // Elements without a location are built-in values, which the driver links.
-  void AddElement(std::vector<SignatureElement>& elements, uint32_t id, const Variable& variable) {
+  bool AddElement(std::vector<SignatureElement>& elements, uint32_t id, const Variable& variable) {
     const Decorations& decorations = decorations_[id];
-    if (decorations.location == kNoSignatureRegister) return;
+    if (decorations.location == kNoSignatureRegister) return true;
     Type type = types_[variable.type];
     if (type.op == Op::OpTypeArray) type = types_[type[0]];
     uint32_t components = 1;
@@ -193,17 +198,24 @@ class Module {
       components = type[1];
       type = types_[type[0]];
     }
-    const size_t name_end = decorations.semantic.find_last_not_of("0123456789") + 1;
-    const std::string index = decorations.semantic.substr(name_end);
+    if (decorations.component > 3 || components > 4 - decorations.component) return false;
+
+    const std::string& semantic = decorations.semantic;
+    const size_t name_end = semantic.find_last_not_of("0123456789") + 1;
+    uint32_t index = 0;
+    const auto parsed =
+        std::from_chars(semantic.data() + name_end, semantic.data() + semantic.size(), index);
+    if (parsed.ec == std::errc::result_out_of_range) return false;
     elements.push_back({
-        .semantic = decorations.semantic.substr(0, name_end),
-        .semantic_index = index.empty() ? 0 : static_cast<uint32_t>(std::stoul(index)),
+        .semantic = semantic.substr(0, name_end),
+        .semantic_index = index,
         .system_value = SystemValue::kNone,
         .components = ComponentOf(type),
         .register_index = decorations.location,
         .mask = static_cast<uint8_t>(((1 << components) - 1) << decorations.component),
         .used_mask = 0xF,
     });
+    return true;
   }
 
   static ComponentType ComponentOf(const Type& type) {
@@ -226,7 +238,7 @@ class Module {
     const Type& type = types_[variable.type];
     if (variable.storage == StorageClass::Uniform && type.op == Op::OpTypeStruct) {
       binding.type = BindingType::kUniformBuffer;
-      binding.size = SizeOf(variable.type);
+      binding.size = type.size;
     } else if (type.op == Op::OpTypeSampler) {
       binding.type = BindingType::kSampler;
     } else if (type.op == Op::OpTypeImage) {
@@ -240,20 +252,19 @@ class Module {
     return true;
   }
 
-  // Of a type with its layout. Members may stand in any order.
-  uint32_t SizeOf(uint32_t id) {
-    const Type& type = types_[id];
+  // Modules declare a type after its layout and the types that it is made of.
+  uint32_t SizeOf(uint32_t id, const Type& type) {
     switch (type.op) {
       case Op::OpTypeVector:
-        return type[1] * SizeOf(type[0]);
+        return type[1] * types_[type[0]].size;
       case Op::OpTypeMatrix:
         return type[1] * kMatrixStride;
       case Op::OpTypeArray:
         return constants_[type[1]] * array_strides_[id];
       case Op::OpTypeStruct: {
-        uint32_t size = 0;
+        uint32_t size = 0;  // members may stand in any order
         for (uint32_t i = 0; i < type.operands.size(); ++i) {
-          size = std::max(size, member_offsets_[{id, i}] + SizeOf(type.operands[i]));
+          size = std::max(size, member_offsets_[{id, i}] + types_[type.operands[i]].size);
         }
         return size;
       }

@@ -22,7 +22,39 @@ constexpr bool IsDistance(BuiltIn built_in) {
 
 constexpr uint32_t Number(auto value) { return static_cast<uint32_t>(value); }
 
+// `masks`: the components that the code names, by register.
+bool IsUsed(const SignatureElement& element, std::span<const uint8_t> masks) {
+  return element.register_index < masks.size() && masks[element.register_index] & element.mask;
+}
+
+constexpr bool CanRead(Stage stage, SystemValue value) {
+  switch (value) {
+    case SystemValue::kNone:
+      return true;
+    case SystemValue::kPosition:
+    case SystemValue::kClipDistance:
+    case SystemValue::kCullDistance:
+      return stage != Stage::kVertex;
+    case SystemValue::kVertexId:
+      return stage == Stage::kVertex;
+    case SystemValue::kIsFrontFace:
+    case SystemValue::kSampleIndex:
+      return stage == Stage::kPixel;
+    default:
+      return false;
+  }
+}
+
 }  // namespace
+
+std::string CheckInterface(const Container& container, const Program& program) {
+  const bool fits = std::all_of(container.inputs.begin(), container.inputs.end(),
+                                [&](const SignatureElement& element) {
+                                  return !IsUsed(element, program.input_masks) ||
+                                         CanRead(program.stage, element.system_value);
+                                });
+  return fits ? "" : "the stage has no such system value";
+}
 
 StageInterface::StageInterface(SpirvBuilder& builder, const Container& container,
                                const Program& program)
@@ -32,16 +64,10 @@ StageInterface::StageInterface(SpirvBuilder& builder, const Container& container
     if (program.output_masks[i]) NeedRegister(OperandType::kOutput, i);
   }
   for (const SignatureElement& element : container.inputs) {
-    const uint32_t number = element.register_index;
-    if (number < kMostSignatureRegisters && program.input_masks[number] & element.mask) {
-      DeclareInput(element);
-    }
+    if (IsUsed(element, program.input_masks)) DeclareInput(element);
   }
   for (const SignatureElement& element : container.outputs) {
-    const uint32_t number = element.register_index;
-    if (number < kMostSignatureRegisters && program.output_masks[number] & element.mask) {
-      DeclareOutput(element);
-    }
+    if (IsUsed(element, program.output_masks)) DeclareOutput(element);
   }
   DeclareDistances(StorageClass::Input, inputs_);
   DeclareDistances(StorageClass::Output, outputs_);
@@ -78,6 +104,17 @@ Id StageInterface::NewVariable(StorageClass storage, Id type, BuiltIn built_in) 
   return variable;
 }
 
+// What is not built in travels in the location that has its register's number.
+Id StageInterface::DeclareLink(StorageClass storage, Id type, const Link& link) {
+  const Id variable = NewVariable(storage, type, link.built_in);
+  if (link.built_in != BuiltIn::Max) return variable;
+  b_.Decorate(variable, Decoration::Location, {link.register_index});
+  if (const uint32_t first = std::countr_zero(link.mask)) {
+    b_.Decorate(variable, Decoration::Component, {first});
+  }
+  return variable;
+}
+
 void StageInterface::DeclareInput(const SignatureElement& element) {
   Link link{OperandType::kInput, element.register_index, element.mask, element.components,
             BuiltIn::Max};
@@ -95,6 +132,7 @@ void StageInterface::DeclareInput(const SignatureElement& element) {
       break;
     case SystemValue::kVertexId:
       link.built_in = BuiltIn::VertexIndex;
+      type = b_.Uint();
       break;
     case SystemValue::kIsFrontFace:
       link.built_in = BuiltIn::FrontFacing;
@@ -109,14 +147,8 @@ void StageInterface::DeclareInput(const SignatureElement& element) {
   }
   if (!IsDistance(link.built_in)) {
     if (program_.HasInputVertices()) type = b_.Array(type, program_.InputVertexCount());
-    link.variable = NewVariable(StorageClass::Input, type, link.built_in);
+    link.variable = DeclareLink(StorageClass::Input, type, link);
     if (program_.stage == Stage::kPixel) Interpolate(link.variable, element);
-  }
-  if (link.built_in == BuiltIn::Max) {
-    b_.Decorate(link.variable, Decoration::Location, {element.register_index});
-    if (const uint32_t first = std::countr_zero(element.mask)) {
-      b_.Decorate(link.variable, Decoration::Component, {first});
-    }
   }
   inputs_.push_back(link);
 }
@@ -164,13 +196,7 @@ void StageInterface::DeclareOutput(const SignatureElement& element) {
   }
   if (!IsDistance(link.built_in)) {
     const Id type = ComponentVector(element.components, std::popcount(element.mask));
-    link.variable = NewVariable(StorageClass::Output, type, link.built_in);
-  }
-  if (link.built_in == BuiltIn::Max) {
-    b_.Decorate(link.variable, Decoration::Location, {element.register_index});
-    if (const uint32_t first = std::countr_zero(element.mask)) {
-      b_.Decorate(link.variable, Decoration::Component, {first});
-    }
+    link.variable = DeclareLink(StorageClass::Output, type, link);
   }
   outputs_.push_back(link);
 }

@@ -13,6 +13,9 @@
 
 namespace platform::shader {
 
+// Says what the program cannot exchange, or nothing.
+std::string CheckInterface(const Container& container, const Program& program);
+
 class StageInterface {
  public:
   StageInterface(SpirvBuilder& builder, const Container& container, const Program& program);
@@ -45,6 +48,7 @@ class StageInterface {
   void DeclareSpecialOutputs();
   void DeclareDistances(spv::StorageClass storage, std::vector<Link>& links);
   void Interpolate(Id variable, const SignatureElement& element);
+  Id DeclareLink(spv::StorageClass storage, Id type, const Link& link);
   Id NewVariable(spv::StorageClass storage, Id type, spv::BuiltIn built_in);
   void NeedRegister(OperandType type, uint32_t number);
 

@@ -13,7 +13,6 @@
 #include <bit>
 #include <cmath>
 #include <map>
-#include <set>
 #include <utility>
 
 #include "shader/container.h"
@@ -436,14 +435,12 @@ class Translator {
            value.type == OperandType::kImmediate && !value.negate && !value.absolute;
   }
 
-  // False when the labels are not unique or the loops too many to stand inside each other.
+  // False when the loops are too many to stand inside each other.
   static bool FindLoops(std::vector<Block>& blocks,
                         const std::vector<std::pair<size_t, uint32_t>>& jumps) {
     std::map<uint32_t, size_t> places;
     for (size_t i = 0; i < blocks.size(); ++i) {
-      for (const uint32_t label : blocks[i].labels) {
-        if (!places.emplace(label, i).second) return false;
-      }
+      for (const uint32_t label : blocks[i].labels) places[label] = i;
     }
     for (const auto& [from, label] : jumps) {
       const auto target = places.find(label);
@@ -533,7 +530,6 @@ class Translator {
     const Id after = b_.NewId();
     Words operands{Read(instruction.operands[0], 1, Kind::kUint), after};
     std::vector<Id> blocks;
-    std::set<uint32_t> labels;
     int depth = 1;
     for (size_t i = next_; depth > 0; ++i) {
       const Instruction& label = program_.instructions[i];
@@ -541,11 +537,10 @@ class Translator {
         if (i == next_ || !IsLabel(program_.instructions[i - 1].opcode)) {
           blocks.push_back(b_.NewId());
         }
-        const uint32_t value = label.operands[0].immediate[0];
         if (label.opcode == Opcode::kDefault) {
           operands[1] = blocks.back();
-        } else if (labels.insert(value).second) {
-          operands.insert(operands.end(), {value, blocks.back()});
+        } else {
+          operands.insert(operands.end(), {label.operands[0].immediate[0], blocks.back()});
         }
       }
       depth += DepthChange(label.opcode);
@@ -671,16 +666,16 @@ class Translator {
   // `value` has a component for each that the destination writes.
   void Write(const Operand& destination, Id value, Kind kind, bool saturate = false) {
     const uint32_t count = std::popcount(destination.mask);
+    if (kind == Kind::kBool) {
+      value = b_.Emit(Op::OpSelect, b_.Uint(count),
+                      {value, b_.Constant(kAllOnes, count), b_.Constant(0u, count)});
+      kind = Kind::kUint;
+    }
     if (saturate) {
       value = b_.Glsl(GLSLstd450NClamp, b_.Float(count),
                       {Cast(value, kind, Kind::kFloat, count), b_.Constant(0.0f, count),
                        b_.Constant(1.0f, count)});
       kind = Kind::kFloat;
-    }
-    if (kind == Kind::kBool) {
-      value = b_.Emit(Op::OpSelect, b_.Uint(count),
-                      {value, b_.Constant(kAllOnes, count), b_.Constant(0u, count)});
-      kind = Kind::kUint;
     }
     WriteComponents(b_, Variable(destination), destination.mask,
                     Cast(value, kind, Kind::kUint, count));
@@ -1187,6 +1182,7 @@ Shader Translate(std::span<const uint8_t> code, const Options& options) {
   Program program;
   shader.error = ReadContainer(code, container);
   if (shader.error.empty()) shader.error = ReadProgram(container.code, program);
+  if (shader.error.empty()) shader.error = CheckInterface(container, program);
   if (!shader.error.empty()) return shader;
 
   shader.stage = program.stage;
