@@ -16,6 +16,9 @@
 
 namespace platform {
 
+// The density at which physical pixels are as large as logical ones.
+inline constexpr uint32_t kBaseDpi = 96;
+
 struct WindowEvent {
   enum class Kind : uint8_t {
     kCloseRequested,

@@ -51,11 +51,8 @@ CopyPlace PlaceOf(const D3D12_TEXTURE_COPY_LOCATION& location) {
         placed.Offset % D3D12_TEXTURE_DATA_PLACEMENT_ALIGNMENT) {
       return {};
     }
-    const UINT64 rows =
-        UINT64{(footprint.Height + format->block_size - 1) / format->block_size} * footprint.Depth;
-    const UINT64 row_size =
-        UINT64{(footprint.Width + format->block_size - 1) / format->block_size} *
-        format->block_bytes;
+    const UINT64 rows = UINT64{format->BlocksFor(footprint.Height)} * footprint.Depth;
+    const UINT64 row_size = UINT64{format->BlocksFor(footprint.Width)} * format->block_bytes;
     if (row_size > footprint.RowPitch ||
         !IsInside(placed.Offset, footprint.RowPitch * (rows - 1) + row_size, *resource)) {
       return {};

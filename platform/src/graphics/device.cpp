@@ -9,6 +9,7 @@
 #include "diagnostics.h"
 #include "fence.h"
 #include "pipeline.h"
+#include "platform/rounding.h"
 #include "query_heap.h"
 #include "resource.h"
 #include "root_signature.h"
@@ -229,8 +230,7 @@ D3D12_RESOURCE_ALLOCATION_INFO Device::GetResourceAllocationInfo(UINT, UINT coun
     const UINT subresources = shape.is_buffer() ? 1 : shape.desc.MipLevels * shape.layers();
     CopyableFootprints(shape, 0, subresources, 0, nullptr, nullptr, nullptr, &size);
     size *= shape.desc.SampleDesc.Count;
-    info.SizeInBytes +=
-        (size + kPlacementAlignment - 1) / kPlacementAlignment * kPlacementAlignment;
+    info.SizeInBytes += RoundUp(size, kPlacementAlignment);
   }
   return info;
 }

@@ -21,6 +21,8 @@ struct Format {
 
   bool is_typeless() const { return components == shader::ComponentType::kNone; }
   bool has_stencil() const { return aspects & VK_IMAGE_ASPECT_STENCIL_BIT; }
+  // That it takes to cover so many texels along an edge.
+  uint32_t BlocksFor(uint32_t texels) const { return (texels + block_size - 1) / block_size; }
 };
 
 // Null for formats that textures and views cannot have here.

@@ -8,6 +8,7 @@
 #include "device.h"
 #include "diagnostics.h"
 #include "formats.h"
+#include "platform/rounding.h"
 
 namespace platform::graphics {
 namespace {
@@ -131,6 +132,36 @@ constexpr VkBlendOp OperationOf(D3D12_BLEND_OP operation) {
   }
 }
 
+// Says what is wrong with a description; null when it is sound.
+const char* Check(const D3D12_GRAPHICS_PIPELINE_STATE_DESC& desc,
+                  const VkPhysicalDeviceLimits& limits) {
+  if (!desc.pRootSignature) return "a pipeline has no root signature";
+  if (!desc.VS.pShaderBytecode) return "a pipeline has no vertex shader";
+  if (!desc.HS.pShaderBytecode != !desc.DS.pShaderBytecode) {
+    return "a hull shader and a domain shader need each other";
+  }
+  if (!desc.HS.pShaderBytecode !=
+      (desc.PrimitiveTopologyType != D3D12_PRIMITIVE_TOPOLOGY_TYPE_PATCH)) {
+    return "patches need a hull shader, and nothing else has one";
+  }
+  if (desc.PrimitiveTopologyType == D3D12_PRIMITIVE_TOPOLOGY_TYPE_UNDEFINED ||
+      desc.PrimitiveTopologyType > D3D12_PRIMITIVE_TOPOLOGY_TYPE_PATCH) {
+    return "a pipeline's topology type is not defined";
+  }
+  if (desc.NumRenderTargets > D3D12_SIMULTANEOUS_RENDER_TARGET_COUNT) {
+    return "a pipeline has too many render targets";
+  }
+  if (!std::has_single_bit(desc.SampleDesc.Count) ||
+      !(limits.framebufferColorSampleCounts & limits.framebufferDepthSampleCounts &
+        desc.SampleDesc.Count)) {
+    return "a pipeline's sample count is not supported";
+  }
+  if (desc.StreamOutput.NumEntries || desc.RasterizerState.ForcedSampleCount) {
+    return "stream output and forced sample counts are not supported";
+  }
+  return nullptr;
+}
+
 bool HaveSameName(const SignatureElement& a, const SignatureElement& b) {
   return a.semantic_index == b.semantic_index &&
          !strcasecmp(a.semantic.c_str(), b.semantic.c_str());
@@ -170,33 +201,7 @@ HRESULT Pipeline::CreateGraphics(Device& device, const D3D12_GRAPHICS_PIPELINE_S
       {Stage::kVertex, &desc.VS},   {Stage::kHull, &desc.HS},  {Stage::kDomain, &desc.DS},
       {Stage::kGeometry, &desc.GS}, {Stage::kPixel, &desc.PS},
   };
-  const VkPhysicalDeviceLimits& limits = device.vulkan().limits();
-  const char* problem = nullptr;
-  if (!desc.pRootSignature) problem = "a pipeline has no root signature";
-  if (!desc.VS.pShaderBytecode) problem = "a pipeline has no vertex shader";
-  if (!desc.HS.pShaderBytecode != !desc.DS.pShaderBytecode) {
-    problem = "a hull shader and a domain shader need each other";
-  }
-  if (!desc.HS.pShaderBytecode !=
-      (desc.PrimitiveTopologyType != D3D12_PRIMITIVE_TOPOLOGY_TYPE_PATCH)) {
-    problem = "patches need a hull shader, and nothing else has one";
-  }
-  if (desc.PrimitiveTopologyType == D3D12_PRIMITIVE_TOPOLOGY_TYPE_UNDEFINED ||
-      desc.PrimitiveTopologyType > D3D12_PRIMITIVE_TOPOLOGY_TYPE_PATCH) {
-    problem = "a pipeline's topology type is not defined";
-  }
-  if (desc.NumRenderTargets > D3D12_SIMULTANEOUS_RENDER_TARGET_COUNT) {
-    problem = "a pipeline has too many render targets";
-  }
-  if (!std::has_single_bit(desc.SampleDesc.Count) ||
-      !(limits.framebufferColorSampleCounts & limits.framebufferDepthSampleCounts &
-        desc.SampleDesc.Count)) {
-    problem = "a pipeline's sample count is not supported";
-  }
-  if (desc.StreamOutput.NumEntries || desc.RasterizerState.ForcedSampleCount) {
-    problem = "stream output and forced sample counts are not supported";
-  }
-  if (problem) {
+  if (const char* problem = Check(desc, device.vulkan().limits())) {
     Explain(problem);
     return E_INVALIDARG;
   }
@@ -355,7 +360,7 @@ HRESULT Pipeline::ReadInputLayout(const D3D12_INPUT_LAYOUT_DESC& layout) {
     const uint32_t alignment = std::min<uint32_t>(format->block_bytes, 4);
     uint32_t& end = ends[element.InputSlot];
     const uint32_t offset = element.AlignedByteOffset == D3D12_APPEND_ALIGNED_ELEMENT
-                                ? (end + alignment - 1) / alignment * alignment
+                                ? static_cast<uint32_t>(RoundUp(end, alignment))
                                 : element.AlignedByteOffset;
     end = offset + format->block_bytes;
     offsets.push_back(offset);

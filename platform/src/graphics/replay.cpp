@@ -921,7 +921,7 @@ void Replay::Do(const command::CopyTexture& copy) {
       (is_upload ? copy.source : copy.destination).PlacedFootprint;
   const VkOffset3D in_buffer = is_upload ? from_offset : copy.destination_offset;
   const Format& format = *FindFormat(placed.Footprint.Format);
-  const uint64_t rows = (placed.Footprint.Height + format.block_size - 1) / format.block_size;
+  const uint64_t rows = format.BlocksFor(placed.Footprint.Height);
   const uint64_t row = in_buffer.z * rows + in_buffer.y / format.block_size;
   const VkBufferImageCopy region{
       .bufferOffset =

@@ -6,6 +6,7 @@
 
 #include "device.h"
 #include "diagnostics.h"
+#include "platform/rounding.h"
 
 namespace platform::graphics {
 namespace {
@@ -20,10 +21,6 @@ uint32_t LevelCount(const D3D12_RESOURCE_DESC& desc) {
     size = std::max<uint32_t>(size, desc.DepthOrArraySize);
   }
   return std::bit_width(size);
-}
-
-constexpr uint64_t RoundUp(uint64_t value, uint64_t unit) {
-  return (value + unit - 1) / unit * unit;
 }
 
 }  // namespace

@@ -6,21 +6,9 @@
 #include <cstring>
 
 #include "diagnostics.h"
-#include "platform/debug.h"
 
 namespace platform::graphics {
 namespace {
-
-constexpr const char* kValidationLayer = "VK_LAYER_KHRONOS_validation";
-
-ValidationHandler validation_handler = nullptr;
-
-VKAPI_ATTR VkBool32 VKAPI_CALL PassOn(VkDebugUtilsMessageSeverityFlagBitsEXT,
-                                      VkDebugUtilsMessageTypeFlagsEXT,
-                                      const VkDebugUtilsMessengerCallbackDataEXT* data, void*) {
-  validation_handler(data->pMessage);
-  return VK_FALSE;
-}
 
 bool HasExtension(const std::vector<VkExtensionProperties>& extensions, const char* name) {
   return std::any_of(extensions.begin(), extensions.end(), [&](const auto& extension) {
@@ -173,20 +161,6 @@ void KeepFreedMemory() {
 
 }  // namespace
 
-void Explain(const std::string& reason) { OutputDebugStringA((reason + "\n").c_str()); }
-
-bool ValidateWith(ValidationHandler handler) {
-  uint32_t count = 0;
-  vkEnumerateInstanceLayerProperties(&count, nullptr);
-  std::vector<VkLayerProperties> layers(count);
-  vkEnumerateInstanceLayerProperties(&count, layers.data());
-  const bool found = std::any_of(layers.begin(), layers.end(), [](const auto& layer) {
-    return !std::strcmp(layer.layerName, kValidationLayer);
-  });
-  if (found) validation_handler = handler;
-  return found;
-}
-
 VulkanInstance& VulkanInstance::Get() {
   static VulkanInstance& instance = *new VulkanInstance;  // used until the process ends
   return instance;
@@ -204,32 +178,18 @@ VulkanInstance::VulkanInstance() {
   }
   can_present_ = extensions.size() > 1;
 
-  const VkDebugUtilsMessengerCreateInfoEXT messenger{
-      .sType = VK_STRUCTURE_TYPE_DEBUG_UTILS_MESSENGER_CREATE_INFO_EXT,
-      .messageSeverity = VK_DEBUG_UTILS_MESSAGE_SEVERITY_WARNING_BIT_EXT |
-                         VK_DEBUG_UTILS_MESSAGE_SEVERITY_ERROR_BIT_EXT,
-      .messageType = VK_DEBUG_UTILS_MESSAGE_TYPE_VALIDATION_BIT_EXT,
-      .pfnUserCallback = PassOn,
-  };
-  const VkValidationFeatureEnableEXT checks[] = {
-      VK_VALIDATION_FEATURE_ENABLE_SYNCHRONIZATION_VALIDATION_EXT};
-  const VkValidationFeaturesEXT validation{
-      .sType = VK_STRUCTURE_TYPE_VALIDATION_FEATURES_EXT,
-      .enabledValidationFeatureCount = std::size(checks),
-      .pEnabledValidationFeatures = checks,
-  };
-  if (validation_handler) extensions.push_back(VK_EXT_DEBUG_UTILS_EXTENSION_NAME);
-
+  const Validation validation = WantedValidation();
+  extensions.insert(extensions.end(), validation.extensions.begin(), validation.extensions.end());
   const VkApplicationInfo application{
       .sType = VK_STRUCTURE_TYPE_APPLICATION_INFO,
       .apiVersion = VK_API_VERSION_1_3,
   };
   const VkInstanceCreateInfo info{
       .sType = VK_STRUCTURE_TYPE_INSTANCE_CREATE_INFO,
-      .pNext = validation_handler ? &validation : nullptr,
+      .pNext = validation.features,
       .pApplicationInfo = &application,
-      .enabledLayerCount = validation_handler ? 1u : 0u,
-      .ppEnabledLayerNames = &kValidationLayer,
+      .enabledLayerCount = static_cast<uint32_t>(validation.layers.size()),
+      .ppEnabledLayerNames = validation.layers.data(),
       .enabledExtensionCount = static_cast<uint32_t>(extensions.size()),
       .ppEnabledExtensionNames = extensions.data(),
   };
@@ -237,12 +197,7 @@ VulkanInstance::VulkanInstance() {
     handle_ = VK_NULL_HANDLE;
     return;
   }
-  if (validation_handler) {
-    const auto create = reinterpret_cast<PFN_vkCreateDebugUtilsMessengerEXT>(
-        vkGetInstanceProcAddr(handle_, "vkCreateDebugUtilsMessengerEXT"));
-    VkDebugUtilsMessengerEXT lives_as_long_as_the_instance;
-    create(handle_, &messenger, nullptr, &lives_as_long_as_the_instance);
-  }
+  BeginValidation(handle_);
 
   vkEnumeratePhysicalDevices(handle_, &count, nullptr);
   devices_.resize(count);

@@ -21,8 +21,6 @@
 namespace platform {
 namespace {
 
-constexpr uint32_t kBaseDpi = 96;
-
 WindowEvent MakeKeyEvent(WindowEvent::Kind kind, uint16_t key, SDL_Keymod modifiers) {
   return {.kind = kind,
           .key = key,
@@ -113,6 +111,7 @@ class SdlDesktop final : public Desktop {
   Outcome Handle(const SDL_Event& event);
   void HandleWindowEvent(const SDL_WindowEvent& event);
   void HandleKey(const SDL_KeyboardEvent& event);
+  void HandleMouse(const SDL_Event& event);  // motion, buttons and the wheel
   void Send(SDL_WindowID id, const WindowEvent& event);
   void SendToAll(WindowEvent::Kind kind);
   void SendText(SDL_WindowID id, const char* text);
@@ -353,6 +352,48 @@ void SdlDesktop::HandleKey(const SDL_KeyboardEvent& event) {
   if (event.down && is_character) send(WindowEvent::Kind::kCharacter);
 }
 
+void SdlDesktop::HandleMouse(const SDL_Event& event) {
+  using Kind = WindowEvent::Kind;
+  const auto pixels = [&](SDL_WindowID id, float coordinate) {
+    const auto window = windows_.find(id);
+    return window == windows_.end() ? 0 : window->second->ToPixels(coordinate);
+  };
+  switch (event.type) {
+    case SDL_EVENT_MOUSE_MOTION: {
+      const SDL_MouseMotionEvent& motion = event.motion;
+      const SDL_WindowID id = motion.windowID;
+      Send(id, {.kind = Kind::kMouseMoved, .x = pixels(id, motion.x), .y = pixels(id, motion.y)});
+      const auto dx = static_cast<int32_t>(motion.xrel);
+      const auto dy = static_cast<int32_t>(motion.yrel);
+      if (!raw_motion_is_watched_ && (dx || dy)) {
+        Send(id, {.kind = Kind::kRawMouseMoved, .x = dx, .y = dy});
+      }
+      return;
+    }
+    case SDL_EVENT_MOUSE_BUTTON_DOWN:
+    case SDL_EVENT_MOUSE_BUTTON_UP: {
+      constexpr uint8_t kButtons[] = {0, 1, 3, 2, 4, 5};
+      const SDL_MouseButtonEvent& button = event.button;
+      if (button.button >= std::size(kButtons)) return;
+      Send(button.windowID, {.kind = button.down ? Kind::kMouseDown : Kind::kMouseUp,
+                             .button = kButtons[button.button],
+                             .x = pixels(button.windowID, button.x),
+                             .y = pixels(button.windowID, button.y)});
+      return;
+    }
+    case SDL_EVENT_MOUSE_WHEEL: {
+      const SDL_MouseWheelEvent& wheel = event.wheel;
+      const auto turned = static_cast<int32_t>(std::lround(wheel.y * 120));
+      if (!turned) return;
+      Send(wheel.windowID, {.kind = Kind::kMouseWheel,
+                            .x = pixels(wheel.windowID, wheel.mouse_x),
+                            .y = pixels(wheel.windowID, wheel.mouse_y),
+                            .wheel = turned});
+      return;
+    }
+  }
+}
+
 void SdlDesktop::HandleWindowEvent(const SDL_WindowEvent& event) {
   const auto found = windows_.find(event.windowID);
   if (found == windows_.end()) return;
@@ -403,10 +444,6 @@ Desktop::Outcome SdlDesktop::Handle(const SDL_Event& event) {
     return Outcome::kDelivered;
   }
 
-  const auto pixels = [&](SDL_WindowID id, float coordinate) {
-    const auto window = windows_.find(id);
-    return window == windows_.end() ? 0 : window->second->ToPixels(coordinate);
-  };
   switch (event.type) {
     case SDL_EVENT_QUIT:
       // The host asks the program to end: it ends as if the user had closed its windows.
@@ -420,38 +457,12 @@ Desktop::Outcome SdlDesktop::Handle(const SDL_Event& event) {
     case SDL_EVENT_TEXT_INPUT:
       SendText(event.text.windowID, event.text.text);
       break;
-    case SDL_EVENT_MOUSE_MOTION: {
-      const SDL_MouseMotionEvent& motion = event.motion;
-      const SDL_WindowID id = motion.windowID;
-      Send(id, {.kind = Kind::kMouseMoved, .x = pixels(id, motion.x), .y = pixels(id, motion.y)});
-      const auto dx = static_cast<int32_t>(motion.xrel);
-      const auto dy = static_cast<int32_t>(motion.yrel);
-      if (!raw_motion_is_watched_ && (dx || dy)) {
-        Send(id, {.kind = Kind::kRawMouseMoved, .x = dx, .y = dy});
-      }
-      break;
-    }
+    case SDL_EVENT_MOUSE_MOTION:
     case SDL_EVENT_MOUSE_BUTTON_DOWN:
-    case SDL_EVENT_MOUSE_BUTTON_UP: {
-      constexpr uint8_t kButtons[] = {0, 1, 3, 2, 4, 5};
-      const SDL_MouseButtonEvent& button = event.button;
-      if (button.button >= std::size(kButtons)) break;
-      Send(button.windowID, {.kind = button.down ? Kind::kMouseDown : Kind::kMouseUp,
-                             .button = kButtons[button.button],
-                             .x = pixels(button.windowID, button.x),
-                             .y = pixels(button.windowID, button.y)});
+    case SDL_EVENT_MOUSE_BUTTON_UP:
+    case SDL_EVENT_MOUSE_WHEEL:
+      HandleMouse(event);
       break;
-    }
-    case SDL_EVENT_MOUSE_WHEEL: {
-      const SDL_MouseWheelEvent& wheel = event.wheel;
-      const auto turned = static_cast<int32_t>(std::lround(wheel.y * 120));
-      if (!turned) break;
-      Send(wheel.windowID, {.kind = Kind::kMouseWheel,
-                            .x = pixels(wheel.windowID, wheel.mouse_x),
-                            .y = pixels(wheel.windowID, wheel.mouse_y),
-                            .wheel = turned});
-      break;
-    }
     case SDL_EVENT_DROP_BEGIN:
       file_is_awaited_ = true;
       break;

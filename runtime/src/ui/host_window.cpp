@@ -1,5 +1,5 @@
-// The window's wishes are in logical pixels, as large as physical ones at 96 DPI; the host's window
-// and all events are in physical ones.
+// The window's wishes are in logical pixels, as large as physical ones at the base DPI; the host's
+// window and all events are in physical ones.
 
 #include "host_window.h"
 
@@ -12,7 +12,6 @@ namespace {
 
 using platform::WindowEvent;
 
-constexpr uint32_t kBaseDpi = 96;
 constexpr uint32_t kCursorHideDelayMs = 3333;
 
 LONG ScaleUp(LONG size, uint32_t from_dpi, uint32_t to_dpi) {
@@ -52,7 +51,7 @@ HostWindow::~HostWindow() { BeginDestruction(); }
 
 SIZE HostWindow::PhysicalDesiredSize() const {
   const SIZE desired{static_cast<LONG>(desired_width()), static_cast<LONG>(desired_height())};
-  return ScaleUp(desired, kBaseDpi, dpi_);
+  return ScaleUp(desired, BaseDpi(), dpi_);
 }
 
 bool HostWindow::OpenImpl() {
@@ -116,7 +115,7 @@ void HostWindow::ApplyFullscreen() {
 }
 
 void HostWindow::StoreNormalSize() {
-  const SIZE size = ScaleUp(window_->NormalClientSize(), dpi_, kBaseDpi);
+  const SIZE size = ScaleUp(window_->NormalClientSize(), dpi_, BaseDpi());
   StoreDesiredSize(size.cx, size.cy);
 }
 

@@ -143,6 +143,19 @@ constexpr int8_t SignedNibble(uint32_t value) {
   return static_cast<int8_t>(static_cast<int32_t>(value << 28) >> 28);
 }
 
+constexpr RegisterClass ClassOf(OperandType type) {
+  switch (type) {
+    case OperandType::kConstantBuffer:
+      return RegisterClass::kConstantBuffer;
+    case OperandType::kUnorderedAccess:
+      return RegisterClass::kUnorderedAccess;
+    case OperandType::kSampler:
+      return RegisterClass::kSampler;
+    default:
+      return RegisterClass::kResource;
+  }
+}
+
 // Registers without a number belong to one stage.
 std::optional<Stage> StageOfSpecial(OperandType type) {
   switch (type) {
@@ -264,7 +277,7 @@ class Reader {
       default:
         return purpose == kValue;
     }
-    const ResourceDeclaration* resource = FindResource(operand);
+    const ResourceDeclaration* resource = program_.FindResource(operand);
     if (!resource) return false;
     const bool is_output = resource->registers == RegisterClass::kUnorderedAccess;
     switch (purpose) {
@@ -288,20 +301,6 @@ class Reader {
       default:
         return purpose == kSampledTexture || purpose == kFetchedTexture;
     }
-  }
-
-  const ResourceDeclaration* FindResource(const Operand& operand) const {
-    RegisterClass registers = RegisterClass::kResource;
-    if (operand.type == OperandType::kConstantBuffer) registers = RegisterClass::kConstantBuffer;
-    if (operand.type == OperandType::kUnorderedAccess) registers = RegisterClass::kUnorderedAccess;
-    if (operand.type == OperandType::kSampler) registers = RegisterClass::kSampler;
-    if (operand.dimensions < 2 || operand.indices[0].temp >= 0) return nullptr;
-    for (const ResourceDeclaration& resource : program_.resources) {
-      if (resource.registers == registers && resource.id == operand.indices[0].value) {
-        return &resource;
-      }
-    }
-    return nullptr;
   }
 
   // A switch begins with a label, and labels are different numbers.
@@ -465,12 +464,12 @@ class Reader {
         known = operand.dimensions == 1 && in_masks(program_.output_masks, operand.indices[0]);
         break;
       case OperandType::kConstantBuffer:
-        known = operand.dimensions == 3 && FindResource(operand);
+        known = operand.dimensions == 3 && program_.FindResource(operand);
         break;
       case OperandType::kResource:
       case OperandType::kUnorderedAccess:
       case OperandType::kSampler:
-        known = FindResource(operand);
+        known = program_.FindResource(operand);
         break;
       case OperandType::kImmediate:
       case OperandType::kNull:
@@ -666,6 +665,14 @@ uint32_t Program::InputVertexCount() const {
       return 4;
   }
   return 0;
+}
+
+const ResourceDeclaration* Program::FindResource(const Operand& operand) const {
+  if (operand.dimensions < 2 || operand.indices[0].temp >= 0) return nullptr;
+  const auto found = std::find_if(resources.begin(), resources.end(), [&](const auto& resource) {
+    return resource.registers == ClassOf(operand.type) && resource.id == operand.indices[0].value;
+  });
+  return found == resources.end() ? nullptr : &*found;
 }
 
 std::string ReadProgram(std::span<const uint8_t> code, Program& program) {

@@ -244,6 +244,9 @@ struct Program {
   bool HasInputVertices() const { return stage == Stage::kGeometry || stage == Stage::kDomain; }
   uint32_t InputVertexCount() const;
 
+  // The one that the operand names, or null.
+  const ResourceDeclaration* FindResource(const Operand& operand) const;
+
   bool Declares(OperandType type) const {
     return special_operands >> static_cast<uint32_t>(type) & 1;
   }

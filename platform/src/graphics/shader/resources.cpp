@@ -16,24 +16,11 @@ constexpr uint32_t kWordSize = 4;
 
 constexpr uint32_t Number(auto value) { return static_cast<uint32_t>(value); }
 
-constexpr RegisterClass ClassOf(OperandType type) {
-  switch (type) {
-    case OperandType::kConstantBuffer:
-      return RegisterClass::kConstantBuffer;
-    case OperandType::kUnorderedAccess:
-      return RegisterClass::kUnorderedAccess;
-    case OperandType::kSampler:
-      return RegisterClass::kSampler;
-    default:
-      return RegisterClass::kResource;
-  }
-}
-
 }  // namespace
 
 Resources::Resources(SpirvBuilder& builder, const Program& program, const Options& options,
                      std::vector<Binding>& bindings)
-    : b_(builder) {
+    : b_(builder), program_(program) {
   uint32_t next_binding = options.first_binding;
   uint32_t next_range = options.push_offset;
   for (const ResourceDeclaration& declaration : program.resources) {
@@ -164,11 +151,7 @@ void Resources::DeclareRawBuffers(const std::vector<uint32_t>& offsets) {
 }
 
 const Resources::Resource& Resources::Find(const Operand& operand) const {
-  const RegisterClass registers = ClassOf(operand.type);
-  return *std::find_if(resources_.begin(), resources_.end(), [&](const Resource& resource) {
-    return resource.declaration->registers == registers &&
-           resource.declaration->id == operand.indices[0].value;
-  });
+  return resources_[program_.FindResource(operand) - program_.resources.data()];
 }
 
 Id Resources::LoadConstant(const Operand& operand, Id row) {

@@ -48,7 +48,8 @@ class Resources {
   Id LoadRange(const Resource& resource, uint32_t field, Id type);
 
   SpirvBuilder& b_;
-  std::vector<Resource> resources_;
+  const Program& program_;
+  std::vector<Resource> resources_;  // in the order of the program's
   Id push_constants_ = 0;
   Id words_pointer_ = 0;  // to the words of any raw buffer
 };

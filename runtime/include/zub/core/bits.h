@@ -7,12 +7,12 @@
 #include <bit>
 #include <cstdint>
 
+#include "platform/rounding.h"
+
 namespace zub {
 
-constexpr uint64_t RoundDown(uint64_t value, uint64_t unit) { return value / unit * unit; }
-constexpr uint64_t RoundUp(uint64_t value, uint64_t unit) {
-  return RoundDown(value + unit - 1, unit);
-}
+using platform::RoundDown;
+using platform::RoundUp;
 
 constexpr uint32_t HighHalf(uint64_t value) { return static_cast<uint32_t>(value >> 32); }
 constexpr uint32_t LowHalf(uint64_t value) { return static_cast<uint32_t>(value); }

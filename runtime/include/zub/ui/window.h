@@ -15,7 +15,7 @@
 #include <string_view>
 #include <vector>
 
-#include "platform/presentation_surface.h"
+#include "platform/window.h"
 #include "zub/core/display_settings.h"
 #include "zub/core/flags.h"
 #include "zub/ui/menu_item.h"
@@ -88,7 +88,7 @@ class Window {
   uint32_t mouse_capture_count() const { return mouse_capture_count_; }
   MenuItem* main_menu() const { return main_menu_.get(); }
   Presenter* presenter() const { return presenter_; }
-  // Logical pixels: as many physical ones at 96 DPI.
+  // Logical pixels: as many physical ones at the base DPI.
   uint32_t desired_width() const { return desired_width_; }
   uint32_t desired_height() const { return desired_height_; }
   // Physical pixels; 0 unless the window is open.
@@ -114,7 +114,7 @@ class Window {
   void AttachPresenter(Presenter* presenter);
 
   // What the platform does for the window.
-  virtual uint32_t BaseDpi() const { return 96; }
+  virtual uint32_t BaseDpi() const { return platform::kBaseDpi; }
   virtual HWND NativeHandle() const { return nullptr; }
   virtual uint32_t CurrentDpi() const { return BaseDpi(); }
   virtual void ApplyCloseRequest() = 0;
