@@ -130,6 +130,26 @@ enum class Opcode : uint16_t {
   kAtomicOr = 0xAA,
 };
 
+constexpr bool IsLabel(Opcode opcode) {
+  return opcode == Opcode::kCase || opcode == Opcode::kDefault;
+}
+
+// How much deeper in structures the next instruction stands.
+constexpr int DepthChange(Opcode opcode) {
+  switch (opcode) {
+    case Opcode::kIf:
+    case Opcode::kLoop:
+    case Opcode::kSwitch:
+      return 1;
+    case Opcode::kEndIf:
+    case Opcode::kEndLoop:
+    case Opcode::kEndSwitch:
+      return -1;
+    default:
+      return 0;
+  }
+}
+
 enum class OperandType : uint8_t {
   kTemp = 0,
   kInput = 1,

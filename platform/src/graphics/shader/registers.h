@@ -8,6 +8,7 @@
 namespace platform::shader {
 
 inline constexpr uint8_t kAllComponents = 0xF;
+inline constexpr uint32_t kAllOnes = 0xFFFFFFFF;  // also what is true
 
 // The components of a register's value that `mask` names, each taken through `swizzle`.
 Id SelectComponents(SpirvBuilder& b, Id value, uint8_t mask, std::span<const uint8_t, 4> swizzle);

@@ -155,9 +155,23 @@ Id SpirvBuilder::Glsl(uint32_t instruction, Id type, std::initializer_list<uint3
   return Emit(spv::Op::OpExtInst, type, words);
 }
 
-void SpirvBuilder::BeginFunction(Id function) { current_function_ = function; }
+void SpirvBuilder::BeginBlock(Id label) {
+  EmitVoid(spv::Op::OpLabel, {label});
+  is_block_open_ = true;
+}
+
+void SpirvBuilder::Jump(spv::Op op, std::initializer_list<uint32_t> operands) {
+  if (is_block_open_) EmitVoid(op, operands);
+  is_block_open_ = false;
+}
+
+void SpirvBuilder::BeginFunction(Id function) {
+  current_function_ = function;
+  is_block_open_ = true;
+}
 
 void SpirvBuilder::EndFunction() {
+  Return();
   const Id type = Type(spv::Op::OpTypeFunction, {Void()});
   const uint32_t head[] = {Void(), current_function_, 0, type};
   Append(functions_, spv::Op::OpFunction, head);

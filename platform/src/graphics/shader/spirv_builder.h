@@ -61,10 +61,37 @@ class SpirvBuilder {
     Append(body_, op, std::span(operands.begin(), operands.size()));
   }
   void EmitVoid(spv::Op op, std::span<const uint32_t> operands) { Append(body_, op, operands); }
-  void Label(Id label) { EmitVoid(spv::Op::OpLabel, {label}); }
   // The set that OpExtInst instructions name.
   Id glsl() const { return glsl_; }
   Id Glsl(uint32_t instruction, Id type, std::initializer_list<uint32_t> operands);
+
+  // A vector's part and a vector of parts; a vector of one component is the component itself.
+  Id Extract(Id type, Id vector, uint32_t components, uint32_t index) {
+    return components == 1 ? vector : Emit(spv::Op::OpCompositeExtract, type, {vector, index});
+  }
+  Id Construct(Id type, const Words& parts) {
+    return parts.size() == 1 ? parts[0] : Emit(spv::Op::OpCompositeConstruct, type, parts);
+  }
+
+  // Blocks. A jump ends the one that is open; without one nothing is reached, and there is no jump.
+  void BeginBlock(Id label);
+  void Branch(Id target) { Jump(spv::Op::OpBranch, {target}); }
+  void Return() { Jump(spv::Op::OpReturn, {}); }
+  void Unreachable() { Jump(spv::Op::OpUnreachable, {}); }
+  bool is_block_open() const { return is_block_open_; }
+
+  // What `body` emits happens when the condition is true.
+  template <class Body>
+  void When(Id condition, Body&& body) {
+    const Id inside = NewId();
+    const Id after = NewId();
+    EmitVoid(spv::Op::OpSelectionMerge, {after, 0});
+    EmitVoid(spv::Op::OpBranchConditional, {condition, inside, after});
+    BeginBlock(inside);
+    body();
+    Branch(after);
+    BeginBlock(after);
+  }
 
   // Functions without parameters and results.
   void BeginFunction(Id function);
@@ -74,6 +101,7 @@ class SpirvBuilder {
 
  private:
   static void Append(Words& section, spv::Op op, std::span<const uint32_t> operands);
+  void Jump(spv::Op op, std::initializer_list<uint32_t> operands);
   Id Vector(Id scalar, uint32_t components);
   Id NewConstant(spv::Op op, Id type, const Words& values);
   Id Splat(Id type, Id scalar_type, uint32_t bits, uint32_t components);
@@ -91,6 +119,7 @@ class SpirvBuilder {
   Words body_;  // of the current function, after its variables
   Words locals_;
   Id current_function_ = 0;
+  bool is_block_open_ = false;
 };
 
 }  // namespace platform::shader

@@ -277,7 +277,7 @@ Id StageInterface::LoadBits(const Link& link, Path path) {
   switch (link.built_in) {
     case BuiltIn::FrontFacing:
       return b_.Emit(Op::OpSelect, b_.Uint(),
-                     {load(b_.Bool()), b_.Constant(0xFFFFFFFFu), b_.Constant(0u)});
+                     {load(b_.Bool()), b_.Constant(kAllOnes), b_.Constant(0u)});
     case BuiltIn::VertexIndex: {
       // The documented number does not count what the draw begins with.
       b_.Capability(spv::Capability::DrawParameters);
@@ -304,8 +304,7 @@ Id StageInterface::LoadBits(const Link& link, Path path) {
         distances.push_back(b_.Emit(Op::OpBitcast, b_.Uint(), {load(b_.Float())}));
         path.pop_back();
       }
-      if (count == 1) return distances[0];
-      return b_.Emit(Op::OpCompositeConstruct, b_.Uint(count), distances);
+      return b_.Construct(b_.Uint(count), distances);
     }
     default: {
       const Id value = load(ComponentVector(link.components, count));
@@ -341,10 +340,11 @@ void StageInterface::StoreBits(const Link& link, Id bits) {
   const uint32_t count = std::popcount(link.mask);
   if (IsDistance(link.built_in)) {
     for (uint32_t i = 0; i < count; ++i) {
-      const Id distance = count == 1 ? bits : b_.Emit(Op::OpCompositeExtract, b_.Uint(), {bits, i});
+      const Id distance =
+          b_.Emit(Op::OpBitcast, b_.Float(), {b_.Extract(b_.Uint(), bits, count, i)});
       b_.EmitVoid(Op::OpStore,
                   {At(StorageClass::Output, link.variable, b_.Float(), {link.first_distance + i}),
-                   b_.Emit(Op::OpBitcast, b_.Float(), {distance})});
+                   distance});
     }
     return;
   }
