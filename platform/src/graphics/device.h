@@ -9,18 +9,11 @@
 
 #include "com_object.h"
 #include "gpu_memory.h"
+#include "new_memory.h"
 
 namespace platform::graphics {
 
 class Fence;
-
-// Memory that no command has touched yet. The next submission brings it into its first state.
-struct NewMemory {
-  std::weak_ptr<Buffer> buffer;  // to be zeroed
-  std::weak_ptr<Image> image;
-  VkImageAspectFlags aspects = 0;
-  bool zeroed = false;
-};
 
 class Device final : public NamedObject<ID3D12Device> {
  public:

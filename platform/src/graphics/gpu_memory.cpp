@@ -30,6 +30,19 @@ const Buffer* BufferAddresses::Find(VkDeviceAddress address) const {
   return address - buffer->address() < buffer->size() ? buffer : nullptr;
 }
 
+const Buffer* RecentBuffers::Find(VkDeviceAddress address) {
+  if (!address) return nullptr;
+  const uint64_t version = addresses_.version();
+  if (version != version_) {
+    version_ = version;
+    buffers_.fill(nullptr);
+  }
+  for (const Buffer* buffer : buffers_) {
+    if (buffer && address - buffer->address() < buffer->size()) return buffer;
+  }
+  return buffers_[next_++ % buffers_.size()] = addresses_.Find(address);
+}
+
 std::shared_ptr<Buffer> Buffer::Create(MemoryContext& context, MemoryKind kind, VkDeviceSize size) {
   const VulkanDevice& vulkan = context.vulkan;
   std::shared_ptr<Buffer> buffer(new Buffer(context));

@@ -2,6 +2,7 @@
 // after its resource has been released.
 #pragma once
 
+#include <array>
 #include <compare>
 #include <map>
 #include <memory>
@@ -31,6 +32,20 @@ class BufferAddresses {
   mutable std::shared_mutex lock_;
   std::vector<Buffer*> buffers_;  // by address
   std::atomic<uint64_t> version_ = 1;
+};
+
+// Finds the buffers that one user names again and again.
+class RecentBuffers {
+ public:
+  explicit RecentBuffers(const BufferAddresses& addresses) : addresses_(addresses) {}
+
+  const Buffer* Find(VkDeviceAddress address);
+
+ private:
+  const BufferAddresses& addresses_;
+  uint64_t version_ = 0;
+  std::array<const Buffer*, 8> buffers_{};
+  size_t next_ = 0;
 };
 
 // What buffers and images are made on.

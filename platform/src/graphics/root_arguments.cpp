@@ -1,0 +1,212 @@
+#include "root_arguments.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "device.h"
+
+namespace platform::graphics {
+namespace {
+
+using shader::BindingType;
+
+template <class T>
+bool HaveSameBytes(const std::vector<T>& a, const std::vector<T>& b) {
+  return a.size() == b.size() &&
+         (a.empty() || !std::memcmp(a.data(), b.data(), a.size() * sizeof(T)));
+}
+
+}  // namespace
+
+void RootArguments::Root::Reset(const RootSignature* new_signature) {
+  signature = new_signature;
+  arguments.fill(0);
+  constants.fill(0);
+  copies.fill({});
+  has_changed = true;
+}
+
+void RootArguments::Reset() {
+  graphics_.Reset(nullptr);
+  compute_.Reset(nullptr);
+  view_heap_ = nullptr;
+  sampler_heap_ = nullptr;
+}
+
+void RootArguments::Do(const command::SetHeaps& set) {
+  if (view_heap_ == set.views && sampler_heap_ == set.samplers) return;
+  view_heap_ = set.views;
+  sampler_heap_ = set.samplers;
+  graphics_.has_changed = true;
+  compute_.has_changed = true;
+}
+
+// All arguments are lost with the signature that they were for.
+void RootArguments::Do(const command::SetRootSignature& set) {
+  Root& root = RootOf(set.is_compute);
+  if (root.signature != set.root_signature) root.Reset(set.root_signature);
+}
+
+void RootArguments::Do(const command::SetRootArgument& set) {
+  Root& root = RootOf(set.is_compute);
+  if (root.arguments[set.parameter] == set.value) return;
+  root.arguments[set.parameter] = set.value;
+  root.has_changed = true;
+}
+
+void RootArguments::Do(const command::SetRootConstants& set, const uint32_t* values) {
+  Root& root = RootOf(set.is_compute);
+  if (!root.signature) return;
+  const RootSignature::Constants constants = root.signature->ConstantsOf(set.parameter);
+  if (set.first + set.count > constants.count) return;
+  uint32_t* place = &root.constants[constants.first + set.first];
+  if (std::equal(values, values + set.count, place)) return;
+  std::copy_n(values, set.count, place);
+  root.copies[set.parameter] = {};
+  root.has_changed = true;
+}
+
+const Descriptor* RootArguments::FindDescriptor(const Root& root,
+                                                const BoundRegister& bound) const {
+  if (bound.source.kind != Source::Kind::kTable) return nullptr;
+  const DescriptorHeap* heap = bound.type == BindingType::kSampler ? sampler_heap_ : view_heap_;
+  const UINT64 table = root.arguments[bound.source.parameter];
+  const Descriptor* descriptor = heap && table ? heap->Find(table, bound.source.offset) : nullptr;
+  return descriptor && descriptor->is_alive() ? descriptor : nullptr;
+}
+
+Submission::Constants RootArguments::CopyConstants(const Root& root, const Source& source) {
+  const Submission::Constants copy = submission_.AllocateConstants();
+  if (!copy.buffer) return copy;
+  std::memset(copy.data, 0, kMaximumRootSize * sizeof(uint32_t));
+  std::copy_n(&root.constants[source.offset], source.count, static_cast<uint32_t*>(copy.data));
+  return copy;
+}
+
+VkDescriptorBufferInfo RootArguments::GatherConstants(Root& root, const BoundRegister& bound,
+                                                      const Descriptor* descriptor) {
+  constexpr VkDescriptorBufferInfo kNothing{VK_NULL_HANDLE, 0, VK_WHOLE_SIZE};
+  const Source& source = bound.source;
+  if (source.kind == Source::Kind::kConstants) {
+    Submission::Constants& copy = root.copies[source.parameter];
+    if (!copy.buffer) copy = CopyConstants(root, source);
+    if (!copy.buffer) return kNothing;
+    return {copy.buffer, copy.offset,
+            std::min<VkDeviceSize>(kMaximumRootSize * sizeof(uint32_t), bound.size)};
+  }
+
+  Descriptor::Constants constants{};
+  if (source.kind == Source::Kind::kAddress) {
+    const UINT64 address = root.arguments[source.parameter];
+    if (const Buffer* buffer = buffers_.Find(address)) {
+      const VkDeviceSize offset = address - buffer->address();
+      constants = {buffer->handle(), offset, buffer->size() - offset};
+    }
+  } else if (descriptor && descriptor->kind == Descriptor::Kind::kConstants) {
+    constants = descriptor->constants;
+  }
+  const VkDeviceSize alignment = device_.vulkan().limits().minUniformBufferOffsetAlignment;
+  if (!constants.size || constants.offset % alignment) return kNothing;
+  return {constants.buffer, constants.offset, std::min<VkDeviceSize>(constants.size, bound.size)};
+}
+
+// What is missing or of another kind than the shader declares is bound as nothing, which reads 0.
+DescriptorData RootArguments::Gather(Root& root, const BoundRegister& bound) {
+  DescriptorData data;
+  std::memset(&data, 0, sizeof data);
+  const Descriptor* descriptor = FindDescriptor(root, bound);
+  const auto is = [&](Descriptor::Kind kind, bool is_storage) {
+    return descriptor && descriptor->kind == kind && descriptor->dimension == bound.dimension &&
+           descriptor->is_float == bound.is_float && descriptor->is_storage == is_storage;
+  };
+  switch (bound.type) {
+    case BindingType::kUniformBuffer:
+      data.buffer = GatherConstants(root, bound, descriptor);
+      break;
+    case BindingType::kSampledImage:
+    case BindingType::kStorageImage:
+      data.image.imageLayout = VK_IMAGE_LAYOUT_GENERAL;
+      if (is(Descriptor::Kind::kImage, bound.type == BindingType::kStorageImage)) {
+        data.image.imageView = descriptor->image;
+      }
+      break;
+    case BindingType::kUniformTexelBuffer:
+    case BindingType::kStorageTexelBuffer:
+      if (is(Descriptor::Kind::kBuffer, bound.type == BindingType::kStorageTexelBuffer)) {
+        data.texels = descriptor->buffer.texels;
+      }
+      break;
+    case BindingType::kSampler:
+      data.image.sampler = device_.default_sampler();
+      if (bound.source.kind == Source::Kind::kStaticSampler) {
+        data.image.sampler = bound.source.sampler;
+      } else if (descriptor && descriptor->kind == Descriptor::Kind::kSampler) {
+        data.image.sampler = descriptor->sampler;
+      }
+      break;
+    case BindingType::kRawBuffer:
+      break;
+  }
+  return data;
+}
+
+shader::BufferRange RootArguments::GatherRawBuffer(const Root& root, const BoundRegister& bound) {
+  const shader::BufferRange empty{device_.empty_buffer().address(), 0, 0};
+  if (bound.source.kind == Source::Kind::kAddress) {
+    const UINT64 address = root.arguments[bound.source.parameter];
+    const Buffer* buffer = buffers_.Find(address);
+    if (!buffer) return empty;
+    const uint64_t size = buffer->address() + buffer->size() - address;
+    return {address, static_cast<uint32_t>(std::min<uint64_t>(size, 0xFFFFFFFC)), 0};
+  }
+  const Descriptor* descriptor = FindDescriptor(root, bound);
+  const bool is_storage = bound.registers == shader::RegisterClass::kUnorderedAccess;
+  if (!descriptor || descriptor->kind != Descriptor::Kind::kBuffer ||
+      descriptor->is_storage != is_storage) {
+    return empty;
+  }
+  return {descriptor->buffer.address, descriptor->buffer.size, 0};
+}
+
+bool RootArguments::Bind(const Pipeline& pipeline) {
+  Root& root = RootOf(pipeline.is_compute());
+  const bool is_new_layout = root.pipeline != &pipeline;
+  if (!root.has_changed && !is_new_layout) return true;
+
+  gathered_.clear();
+  for (const BoundRegister& bound : pipeline.descriptors()) {
+    gathered_.push_back(Gather(root, bound));
+  }
+  if (!gathered_.empty() && (is_new_layout || !HaveSameBytes(gathered_, root.descriptors))) {
+    const VkDescriptorSet set = submission_.AllocateSet(pipeline.set_layout());
+    if (!set) return false;
+    vkUpdateDescriptorSetWithTemplate(device_.vulkan(), set, pipeline.set_template(),
+                                      gathered_.data());
+    vkCmdBindDescriptorSets(
+        submission_.commands(),
+        pipeline.is_compute() ? VK_PIPELINE_BIND_POINT_COMPUTE : VK_PIPELINE_BIND_POINT_GRAPHICS,
+        pipeline.layout(), 0, 1, &set, 0, nullptr);
+    root.descriptors.swap(gathered_);
+  }
+
+  gathered_ranges_.clear();
+  for (const BoundRegister& bound : pipeline.raw_buffers()) {
+    gathered_ranges_.push_back(GatherRawBuffer(root, bound));
+  }
+  if (!gathered_ranges_.empty() &&
+      (is_new_layout || !HaveSameBytes(gathered_ranges_, root.raw_buffers))) {
+    vkCmdPushConstants(submission_.commands(), pipeline.layout(), pipeline.push_stages(), 0,
+                       static_cast<uint32_t>(gathered_ranges_.size() * sizeof(shader::BufferRange)),
+                       gathered_ranges_.data());
+    root.raw_buffers.swap(gathered_ranges_);
+    // Draws and dispatches share them.
+    Root& other = RootOf(!pipeline.is_compute());
+    other.raw_buffers.clear();
+    other.has_changed = true;
+  }
+  root.pipeline = &pipeline;
+  root.has_changed = false;
+  return true;
+}
+
+}  // namespace platform::graphics
