@@ -21,18 +21,22 @@ bool TryAcquireGuestSpinLock(PPCContext& context, be_u32* lock);
 void ReleaseGuestSpinLock(PPCContext& context, be_u32* lock, uint32_t previous_irql,
                           bool lower_irql);
 
-// Holds a lock at the raised level for the length of a block.
+// Holds a lock for the length of a block, at the raised level unless told otherwise.
 class GuestSpinLockGuard {
  public:
-  GuestSpinLockGuard(PPCContext& context, be_u32* lock)
-      : context_(context), lock_(lock), previous_irql_(AcquireGuestSpinLock(context, lock, true)) {}
-  ~GuestSpinLockGuard() { ReleaseGuestSpinLock(context_, lock_, previous_irql_, true); }
+  GuestSpinLockGuard(PPCContext& context, be_u32* lock, bool raise_irql = true)
+      : context_(context),
+        lock_(lock),
+        raises_irql_(raise_irql),
+        previous_irql_(AcquireGuestSpinLock(context, lock, raise_irql)) {}
+  ~GuestSpinLockGuard() { ReleaseGuestSpinLock(context_, lock_, previous_irql_, raises_irql_); }
   GuestSpinLockGuard(const GuestSpinLockGuard&) = delete;
   GuestSpinLockGuard& operator=(const GuestSpinLockGuard&) = delete;
 
  private:
   PPCContext& context_;
   be_u32* const lock_;
+  const bool raises_irql_;
   const uint8_t previous_irql_;
 };
 

@@ -16,30 +16,15 @@
 #include "zub/system/thread.h"
 
 namespace zub::kernel::xboxkrnl {
+namespace {
 
-void InitializeGuestApc(KAPC* apc, uint32_t thread_address, uint32_t kernel_routine,
-                        uint32_t rundown_routine, uint32_t normal_routine, uint32_t processor_mode,
-                        uint32_t normal_context) {
-  apc->type = KAPC::kType;
-  apc->unused_01 = 0;
-  apc->processor_mode =
-      normal_routine ? static_cast<uint8_t>(processor_mode) : uint8_t{kKernelMode};
-  apc->inserted = 0;
-  apc->thread = thread_address;
-  apc->kernel_routine = kernel_routine;
-  apc->rundown_routine = rundown_routine;
-  apc->normal_routine = normal_routine;
-  apc->normal_context = normal_routine ? normal_context : 0;
-}
-
-bool InsertGuestApc(KAPC* apc, uint32_t system_argument1, uint32_t system_argument2, uint32_t,
-                    PPCContext& context) {
-  if (!apc->thread) return false;
+// Under the lock of the record's thread.
+bool LinkGuestApc(KAPC* apc, uint32_t system_argument1, uint32_t system_argument2) {
   memory::Memory& memory = *memory::Memory::Active();
   const uint32_t thread_address = apc->thread;
-  auto* thread = memory.TranslateVirtual<KTHREAD>(thread_address);
-  const GuestSpinLockGuard lock(context, &thread->apc_lock);
-  if (!thread->apc_queueable || apc->inserted) return false;
+  if (!memory.TranslateVirtual<KTHREAD>(thread_address)->apc_queueable || apc->inserted) {
+    return false;
+  }
   apc->system_argument1 = system_argument1;
   apc->system_argument2 = system_argument2;
 
@@ -59,6 +44,31 @@ bool InsertGuestApc(KAPC* apc, uint32_t system_argument1, uint32_t system_argume
   return true;
 }
 
+}  // namespace
+
+void InitializeGuestApc(KAPC* apc, uint32_t thread_address, uint32_t kernel_routine,
+                        uint32_t rundown_routine, uint32_t normal_routine, uint32_t processor_mode,
+                        uint32_t normal_context) {
+  apc->type = KAPC::kType;
+  apc->unused_01 = 0;
+  apc->processor_mode =
+      normal_routine ? static_cast<uint8_t>(processor_mode) : uint8_t{kKernelMode};
+  apc->inserted = 0;
+  apc->thread = thread_address;
+  apc->kernel_routine = kernel_routine;
+  apc->rundown_routine = rundown_routine;
+  apc->normal_routine = normal_routine;
+  apc->normal_context = normal_routine ? normal_context : 0;
+}
+
+bool InsertGuestApc(KAPC* apc, uint32_t system_argument1, uint32_t system_argument2, uint32_t,
+                    PPCContext& context) {
+  if (!apc->thread) return false;
+  auto* thread = memory::Memory::Active()->TranslateVirtual<KTHREAD>(apc->thread);
+  const GuestSpinLockGuard lock(context, &thread->apc_lock);
+  return LinkGuestApc(apc, system_argument1, system_argument2);
+}
+
 }  // namespace zub::kernel::xboxkrnl
 
 namespace zub::system {
@@ -76,9 +86,16 @@ void XThread::EnqueueApc(uint32_t normal_routine, uint32_t normal_context, uint3
   auto* apc = GuestMemory()->TranslateVirtual<KAPC>(address);
   kernel::xboxkrnl::InitializeGuestApc(apc, guest_object(), kApcFreeAfterDelivery, kApcNoRundown,
                                        normal_routine, kUserMode, normal_context);
-  GuestThreadState* const caller = GuestThreadState::Current();
-  PPCContext& context = *(caller ? caller : thread_state_.get())->context();
-  if (kernel::xboxkrnl::InsertGuestApc(apc, argument1, argument2, 0, context)) {
+  bool queued;
+  {
+    // Without an interrupt level of its own the caller leaves this thread's alone: that changes
+    // while the thread runs.
+    GuestThreadState* const caller = GuestThreadState::Current();
+    const GuestSpinLockGuard lock(*(caller ? caller : thread_state_.get())->context(),
+                                  &Record()->apc_lock, caller != nullptr);
+    queued = kernel::xboxkrnl::LinkGuestApc(apc, argument1, argument2);
+  }
+  if (queued) {
     WakeForApc();
     return;
   }
