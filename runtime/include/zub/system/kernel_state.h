@@ -152,8 +152,9 @@ class KernelState {
   object_ref<XModule> FindModule(std::string_view name, bool user_only = false);
   object_ref<UserModule> LoadUserModule(std::string_view path, bool invoke_entry);
   void UnloadUserModule(object_ref<UserModule> module, bool invoke_entry);
+  // False when a module with its path is there already, or none is.
   bool AddUserModule(object_ref<UserModule> module);
-  void RemoveUserModule(UserModule* module);
+  bool RemoveUserModule(UserModule* module);
   void RegisterRecompiledModule(const char* image_path, const char* guest_path,
                                 const char* library_path);
   std::optional<RecompiledModuleRecord> FindRecompiledModule(std::string_view path);

@@ -128,6 +128,7 @@ class ObjectTable {
   Entry* EntryForHandle(uint32_t handle);
   void FillEntry(uint32_t slot, XObject* object, uint32_t references);
   object_ref<XObject> ClearEntry(uint32_t slot);
+  std::vector<object_ref<XObject>> ClearEntries(bool with_host_objects);
   void MoveObjectName(const std::string& name, uint32_t old_handle, uint32_t new_handle);
 
   // Entries never move, because they are read without the global lock.

@@ -212,9 +212,12 @@ void XFile::AttachCompletionPort(uint32_t key, object_ref<XIOCompletion> port) {
 }
 
 void XFile::DetachCompletionPort(uint32_t key) {
+  object_ref<XIOCompletion> detached;  // let go after the lock
   const std::lock_guard lock(completion_port_mutex_);
-  const auto port = std::ranges::find(completion_ports_, key, &CompletionPort::key);
-  if (port != completion_ports_.end()) completion_ports_.erase(port);
+  const auto entry = std::ranges::find(completion_ports_, key, &CompletionPort::key);
+  if (entry == completion_ports_.end()) return;
+  detached = std::move(entry->port);
+  completion_ports_.erase(entry);
 }
 
 void XFile::NotifyCompletionPorts(IOCompletionRecord record) {

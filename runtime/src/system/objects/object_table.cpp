@@ -219,28 +219,36 @@ void ObjectTable::CollectObjectsOfType(XObjectKind kind,
   }
 }
 
-void ObjectTable::DropAllEntries() {
-  const GlobalLock lock = AcquireGlobalMutex();
+// The objects keep their lists of handles, and the names stay. As with ClearEntry, the caller lets
+// the objects go after the lock.
+std::vector<object_ref<XObject>> ObjectTable::ClearEntries(bool with_host_objects) {
+  std::vector<object_ref<XObject>> objects;
   for (uint32_t slot = 0; slot < capacity_; ++slot) {
     Entry& entry = EntryAt(slot);
-    const object_ref<XObject> object(entry.Lock());
+    XObject* const object = entry.Lock();
+    if (object && object->is_host_object() && !with_host_objects) {
+      entry.Unlock(object);
+      continue;
+    }
     entry.handle_references = 0;
     entry.Unlock(nullptr);
+    if (object) objects.emplace_back(object);
   }
+  return objects;
+}
+
+void ObjectTable::DropAllEntries() {
+  std::vector<object_ref<XObject>> objects;
+  const GlobalLock lock = AcquireGlobalMutex();
+  objects = ClearEntries(true);
   capacity_ = 0;
   first_free_slot_ = search_start_ = 1;
 }
 
 void ObjectTable::DropGuestObjects() {
+  std::vector<object_ref<XObject>> objects;
   const GlobalLock lock = AcquireGlobalMutex();
-  for (uint32_t slot = 0; slot < capacity_; ++slot) {
-    Entry& entry = EntryAt(slot);
-    XObject* object = entry.Lock();
-    const bool keep = object && object->is_host_object();
-    if (!keep) entry.handle_references = 0;
-    entry.Unlock(keep ? object : nullptr);
-    if (object && !keep) object->DropReference();
-  }
+  objects = ClearEntries(false);
   first_free_slot_ = search_start_;
 }
 

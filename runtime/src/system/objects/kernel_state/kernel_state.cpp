@@ -212,10 +212,13 @@ void KernelState::AddNotifyListener(XNotifyListener* listener) {
 }
 
 void KernelState::RemoveNotifyListener(XNotifyListener* listener) {
+  object_ref<XNotifyListener> removed;  // let go after the lock
   const GlobalLock lock = AcquireGlobalMutex();
   const auto entry =
       std::ranges::find(notify_listeners_, listener, &object_ref<XNotifyListener>::get);
-  if (entry != notify_listeners_.end()) notify_listeners_.erase(entry);
+  if (entry == notify_listeners_.end()) return;
+  removed = std::move(*entry);
+  notify_listeners_.erase(entry);
 }
 
 void KernelState::BroadcastNotification(uint32_t id, uint32_t data) {

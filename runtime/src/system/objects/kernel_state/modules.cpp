@@ -73,10 +73,11 @@ bool CallEntryPoint(UserModule& module, EntryPointReason reason) {
 }  // namespace
 
 uint32_t KernelState::GetTitleId() {
-  return executable_module_ ? executable_module_->ReadTitleId() : 0;
+  const object_ref<UserModule> module = ExecutableModule();
+  return module ? module->ReadTitleId() : 0;
 }
 
-XdbfReader KernelState::OpenTitleXdbf() { return OpenModuleXdbf(executable_module_); }
+XdbfReader KernelState::OpenTitleXdbf() { return OpenModuleXdbf(ExecutableModule()); }
 
 // It is the resource that is named after the title's id.
 XdbfReader KernelState::OpenModuleXdbf(object_ref<UserModule> module) {
@@ -89,12 +90,18 @@ XdbfReader KernelState::OpenModuleXdbf(object_ref<UserModule> module) {
   return {memory()->HostAddressOf(address), size};
 }
 
-object_ref<UserModule> KernelState::ExecutableModule() { return executable_module_; }
+object_ref<UserModule> KernelState::ExecutableModule() {
+  const GlobalLock lock = AcquireGlobalMutex();
+  return executable_module_;
+}
 
 void KernelState::SetExecutableModule(object_ref<UserModule> module) {
-  if (module == executable_module_) return;
-  executable_module_ = module;
-  if (!module) return;
+  object_ref<UserModule> previous = module;  // let go after the lock
+  {
+    const GlobalLock lock = AcquireGlobalMutex();
+    std::swap(previous, executable_module_);
+  }
+  if (!module || module == previous) return;
 
   KPROCESS& process = kernel_block()->title_process;
   const uint32_t process_address =
@@ -169,6 +176,7 @@ void KernelState::AddKernelModule(object_ref<KernelModule> module) {
 }
 
 object_ref<KernelModule> KernelState::FindKernelModule(std::string_view name) {
+  const GlobalLock lock = AcquireGlobalMutex();
   for (const object_ref<KernelModule>& module : kernel_modules_) {
     if (module->MatchesPath(name)) return module;
   }
@@ -180,10 +188,9 @@ bool KernelState::IsKernelModuleLoaded(std::string_view name) {
 }
 
 object_ref<XModule> KernelState::FindModule(std::string_view name, bool user_only) {
-  if (name.empty()) return executable_module_;
+  if (name.empty()) return ExecutableModule();
   if (EqualsIgnoringCase(name, "kernel32.dll")) return nullptr;
   if (!user_only) {
-    const GlobalLock lock = AcquireGlobalMutex();
     if (object_ref<KernelModule> module = FindKernelModule(name)) return module;
   }
   const std::shared_ptr<filesystem::Entry> file =
@@ -200,9 +207,10 @@ object_ref<XModule> KernelState::FindModule(std::string_view name, bool user_onl
 
 object_ref<UserModule> KernelState::LoadUserModule(std::string_view path, bool invoke_entry) {
   std::string full_path(path);
-  if (path.find('\\') == std::string_view::npos && executable_module_) {
-    const std::string& executable = executable_module_->ModulePath();
-    full_path.insert(0, executable, 0, executable.find_last_of('\\') + 1);
+  if (const object_ref<UserModule> executable = ExecutableModule();
+      executable && path.find('\\') == std::string_view::npos) {
+    const std::string& executable_path = executable->ModulePath();
+    full_path.insert(0, executable_path, 0, executable_path.rfind('\\') + 1);
   }
   {
     const GlobalLock lock = AcquireGlobalMutex();
@@ -299,15 +307,12 @@ void KernelState::UnloadUserModule(object_ref<UserModule> module, bool invoke_en
       retired_libraries_.push_back(std::move(library.mapped()));
     }
   }
-  const auto entry = std::ranges::find(user_modules_, module->ModulePath(),
-                                       [](const auto& other) { return other->ModulePath(); });
-  if (entry == user_modules_.end()) {
+  if (RemoveUserModule(module.get())) {
+    module->DropHandleReference();
+  } else {
     ZUB_ERROR(Sys, "UnloadUserModule: module '{}' not found in user_modules_",
               module->ModulePath());
-    return;
   }
-  user_modules_.erase(entry);
-  module->DropHandleReference();
 }
 
 bool KernelState::AddUserModule(object_ref<UserModule> module) {
@@ -319,11 +324,15 @@ bool KernelState::AddUserModule(object_ref<UserModule> module) {
   return true;
 }
 
-void KernelState::RemoveUserModule(UserModule* module) {
+bool KernelState::RemoveUserModule(UserModule* module) {
+  object_ref<UserModule> removed;  // let go after the lock
   const GlobalLock lock = AcquireGlobalMutex();
-  const auto entry = std::ranges::find(user_modules_, module->ModulePath(),
-                                       [](const auto& other) { return other->ModulePath(); });
-  if (entry != user_modules_.end()) user_modules_.erase(entry);
+  const auto entry =
+      std::ranges::find(user_modules_, module->ModulePath(), &UserModule::ModulePath);
+  if (entry == user_modules_.end()) return false;
+  removed = std::move(*entry);
+  user_modules_.erase(entry);
+  return true;
 }
 
 void KernelState::RegisterRecompiledModule(const char* image_path, const char* guest_path,
