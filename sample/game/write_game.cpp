@@ -11,12 +11,13 @@
 #include "qx4_mp_init.h"
 #include "sample/data.h"
 #include "zub/core/endian.h"
+#include "zub/core/text.h"
+#include "zub/system/title_variables.h"
 
 namespace {
 
 constexpr uint32_t kTitleId = 0x5A550001;
 constexpr uint32_t kEntryPoint = 0x820C1000;  // zub_Main
-constexpr uint16_t kLoadedImageName = 431;    // the kernel's variable
 constexpr uint32_t kTlsSlots = 64;
 constexpr uint32_t kFrames = 3600;
 
@@ -36,7 +37,8 @@ image_writer::Image SampleImage() {
   image.sections = {{".rdata", 0x82010000, 0x10000, kReadOnlyData},
                     {".data", 0x82020000, 0x10000, kWritableData},
                     {".text", kImage.code_base, kImage.code_size, kCode}};
-  image.imports = {{"xboxkrnl.exe", kLoadedImageName, sample::kLoadedImageNameImport}};
+  image.imports = {
+      {"xboxkrnl.exe", zub::system::kLoadedImageName.ordinal, sample::kLoadedImageNameImport}};
   return image;
 }
 
@@ -59,8 +61,7 @@ int main(int argc, char** argv) {
 
   const image_writer::Bytes image =
       image_writer::WriteImage(SampleImage(), {.compression = zub::runtime::executable::kLzx});
-  const std::string_view guest_path = kImagePath;
-  const std::string_view file_name = guest_path.substr(guest_path.rfind('\\') + 1);
+  const std::string_view file_name = zub::FileNameOf(kImagePath);
   constexpr std::string_view kGreeting = "Hello from the game folder.";
   zub::be_u32 frames{};
   frames = kFrames;

@@ -85,10 +85,7 @@ std::string NameFromPath(std::string_view path, char32_t separator) {
 }
 
 std::string BaseNameFromPath(std::string_view path, char32_t separator) {
-  std::string name = NameFromPath(path, separator);
-  const size_t dot = name.rfind('.');
-  if (dot != std::string::npos && dot > 0) name.resize(dot);
-  return name;
+  return std::string(WithoutExtension(NameFromPath(path, separator)));
 }
 
 std::string ParentPath(std::string_view path, char32_t separator) {

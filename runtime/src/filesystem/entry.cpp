@@ -1,6 +1,7 @@
 #include "zub/filesystem/entry.h"
 
 #include "names.h"
+#include "zub/core/text.h"
 #include "zub/filesystem/device.h"
 #include "zub/filesystem/wildcard_pattern.h"
 
@@ -14,10 +15,7 @@ std::string_view Entry::path() const {
   return std::string_view(absolute_path_).substr(path_start_);
 }
 
-std::string_view Entry::name() const {
-  const std::string_view whole = path();
-  return whole.substr(whole.rfind('\\') + 1);
-}
+std::string_view Entry::name() const { return FileNameOf(path()); }
 
 std::string_view Entry::MountPath() const {
   return std::string_view(absolute_path_).substr(0, path_start_);

@@ -2,7 +2,6 @@
 
 #include "zub/core/global_mutex.h"
 #include "zub/core/log.h"
-#include "zub/core/text.h"
 #include "zub/kernel/export_registry.h"
 #include "zub/system/function_dispatcher.h"
 #include "zub/system/kernel_state.h"
@@ -11,18 +10,18 @@ namespace zub::system {
 
 KernelModule::KernelModule(KernelState* kernel_state, std::string_view path,
                            std::span<const runtime::ExportRecord> exports)
-    : XModule(kernel_state, ModuleType::kKernel),
-      path_(path),
-      name_(utf8::BaseNameFromPath(path, U'\\')),
-      exports_(exports) {}
+    : XModule(kernel_state, ModuleType::kKernel), exports_(exports) {
+  SetPath(path);
+}
 
 KernelModule::~KernelModule() = default;
 
 uint32_t KernelModule::GetProcAddressByOrdinal(uint16_t ordinal, uint32_t caller_address) {
   const runtime::ExportRecord* record =
-      OwnerKernelState()->services().export_tables->FindByOrdinal(name_, ordinal);
+      OwnerKernelState()->services().export_tables->FindByOrdinal(ModuleName(), ordinal);
   if (!record) {
-    ZUB_DEBUG(Sys, "GetProcAddressByOrdinal: ordinal {:04X} not found in {}", ordinal, name_);
+    ZUB_DEBUG(Sys, "GetProcAddressByOrdinal: ordinal {:04X} not found in {}", ordinal,
+              ModuleName());
     return 0;
   }
   return AddressOfExport(*record, caller_address);
@@ -32,7 +31,7 @@ uint32_t KernelModule::GetProcAddressByName(std::string_view name, uint32_t call
   for (const runtime::ExportRecord& record : exports_) {
     if (name == record.name) return AddressOfExport(record, caller_address);
   }
-  ZUB_DEBUG(Sys, "GetProcAddressByName: '{}' not found in {}", name, name_);
+  ZUB_DEBUG(Sys, "GetProcAddressByName: '{}' not found in {}", name, ModuleName());
   return 0;
 }
 
@@ -47,7 +46,7 @@ uint32_t KernelModule::AddressOfExport(const runtime::ExportRecord& record,
 
   if (const uint32_t thunk = ThunkOf(record, nullptr, caller_address)) {
     ZUB_DEBUG(Sys, "GetProcAddressByOrdinal: {} ({:04X}) in {} -> cached thunk {:08X}", record.name,
-              record.ordinal, name_, thunk);
+              record.ordinal, ModuleName(), thunk);
     return thunk;
   }
   const std::string handler_name = std::string("__imp__") + record.name;
@@ -56,11 +55,11 @@ uint32_t KernelModule::AddressOfExport(const runtime::ExportRecord& record,
   const uint32_t thunk = ThunkOf(record, handler, caller_address);
   if (!thunk) {
     ZUB_WARN(Sys, "GetProcAddressByOrdinal: function {} ({:04X}) in {} - no native implementation",
-             record.name, record.ordinal, name_);
+             record.name, record.ordinal, ModuleName());
     return 0;
   }
   ZUB_INFO(Sys, "GetProcAddressByOrdinal: {} ({:04X}) in {} -> thunk at {:08X}", record.name,
-           record.ordinal, name_, thunk);
+           record.ordinal, ModuleName(), thunk);
   return thunk;
 }
 

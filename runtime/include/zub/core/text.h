@@ -29,6 +29,15 @@ constexpr char LowerAscii(char letter) {
   return letter >= 'A' && letter <= 'Z' ? static_cast<char>(letter + 0x20) : letter;
 }
 bool EqualsIgnoringCase(std::string_view left, std::string_view right);
+// The last component of a guest path.
+constexpr std::string_view FileNameOf(std::string_view path) {
+  return path.substr(path.rfind('\\') + 1);
+}
+// A name that begins with its only dot has no extension.
+constexpr std::string_view WithoutExtension(std::string_view file_name) {
+  const size_t dot = file_name.rfind('.');
+  return dot ? file_name.substr(0, dot) : file_name;
+}
 
 int CompareIgnoreCase(const char* left, const char* right);
 int CompareIgnoreCaseN(const char* left, const char* right, size_t count);

@@ -262,6 +262,8 @@ static_assert(sizeof(KPCR) == 728);
 enum ProcessType : uint8_t { kIdleProcess = 0, kTitleProcess = 1, kSystemProcess = 2 };
 
 struct KPROCESS {
+  static constexpr uint32_t kTlsSlots = 256;
+
   be_u32 thread_list_lock;  // guards the list and the count
   GuestListEntry threads;   // through KTHREAD::process_link
   be_u32 quantum;
@@ -275,7 +277,8 @@ struct KPROCESS {
   be_u16 tls_slot_bytes;
   uint8_t unused_2e;
   uint8_t process_type;
-  be_u32 tls_free_slots[8];  // slot n: bit 31 - n % 32 of word n / 32, set while it is free
+  // Slot n: bit 31 - n % 32 of word n / 32, set while it is free.
+  be_u32 tls_free_slots[kTlsSlots / 32];
   be_u32 unused_50;
   GuestListEntry list_54;
   be_u32 unused_5c;

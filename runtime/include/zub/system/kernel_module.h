@@ -5,7 +5,6 @@
 #include <cstdint>
 #include <map>
 #include <span>
-#include <string>
 #include <string_view>
 #include <utility>
 
@@ -20,8 +19,6 @@ class KernelModule : public XModule {
   KernelModule(KernelState* kernel_state, std::string_view path,
                std::span<const runtime::ExportRecord> exports);
 
-  const std::string& ModulePath() const override { return path_; }
-  const std::string& ModuleName() const override { return name_; }
   uint32_t GetProcAddressByOrdinal(uint16_t ordinal, uint32_t caller_address) override;
   uint32_t GetProcAddressByName(std::string_view name, uint32_t caller_address) override;
 
@@ -37,8 +34,6 @@ class KernelModule : public XModule {
   uint32_t ThunkOf(const runtime::ExportRecord& record, RecompiledFunction handler,
                    uint32_t caller_address);
 
-  const std::string path_;
-  const std::string name_;
   const std::span<const runtime::ExportRecord> exports_;
   // By export name and code base of the calling module, guarded by GlobalMutex.
   std::map<std::pair<std::string_view, uint32_t>, uint32_t> thunks_;

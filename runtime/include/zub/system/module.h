@@ -29,9 +29,9 @@ class XModule : public XObject {
   // The ModuleRecord: the handle that the guest sees.
   uint32_t record_address() const { return record_address_; }
 
-  virtual const std::string& ModulePath() const = 0;
+  const std::string& ModulePath() const { return path_; }
   // The path's last component without its extension.
-  virtual const std::string& ModuleName() const = 0;
+  const std::string& ModuleName() const { return name_; }
   // Guest addresses, 0 when there is no such export. `caller_address` lies in the caller's code.
   virtual uint32_t GetProcAddressByOrdinal(uint16_t ordinal, uint32_t caller_address) = 0;
   virtual uint32_t GetProcAddressByName(std::string_view name, uint32_t caller_address) = 0;
@@ -53,10 +53,13 @@ class XModule : public XObject {
  protected:
   ~XModule() override;
 
+  void SetPath(std::string_view path);
   void SetImage(runtime::GuestImage* image) { image_ = image; }
 
  private:
   const ModuleType module_type_;
+  std::string path_;
+  std::string name_;
   runtime::GuestImage* image_ = nullptr;
   uint32_t record_address_ = 0;
 };

@@ -36,6 +36,7 @@ enum ThreadCreationFlags : uint32_t {
 class XThread : public XObject {
  public:
   static constexpr XObjectKind kKind = XObjectKind::kThread;
+  static constexpr uint32_t kMinimumStackSize = 0x4000;
 
   // `process` is the address of a KPROCESS; 0 means the title's.
   XThread(KernelState* kernel_state, uint32_t stack_size, uint32_t startup_routine,

@@ -46,8 +46,6 @@ class UserModule : public XModule {
   static X_STATUS LookupGuestHeaderFieldIn(const memory::Memory& memory, const void* header,
                                            uint32_t key, uint32_t* out_value);
 
-  const std::string& ModulePath() const override { return path_; }
-  const std::string& ModuleName() const override { return name_; }
   uint32_t GetProcAddressByOrdinal(uint16_t ordinal, uint32_t caller_address) override;
   uint32_t GetProcAddressByName(std::string_view name, uint32_t caller_address) override;
   X_STATUS FindSection(std::string_view name, uint32_t* out_address, uint32_t* out_size) override;
@@ -62,8 +60,6 @@ class UserModule : public XModule {
   ~UserModule() override;
 
  private:
-  std::string path_;
-  std::string name_;
   std::string file_path_;
   std::unique_ptr<runtime::GuestImage> loaded_image_;
   uint32_t guest_header_ = 0;

@@ -1,15 +1,12 @@
 #include "xboxkrnl/xboxkrnl_module.h"
 
 #include <cstddef>
-#include <string>
 
 #include "exports/export_tables.h"
-#include "zub/core/flags.h"
 #include "zub/core/text.h"
 #include "zub/system/kernel_state.h"
 #include "zub/system/memory.h"
-
-ZUB_FLAG_STRING(cl, "", "Kernel", "Specify additional command-line provided to guest");
+#include "zub/system/title_variables.h"
 
 namespace zub::kernel::xboxkrnl {
 namespace {
@@ -32,14 +29,6 @@ constexpr struct {
     {731, offsetof(GuestKernelBlock, usb_enumeration_done)},
 };
 
-// Variables with memory of their own. The kernel state writes them when the title is loaded.
-constexpr uint16_t kExecutableModuleHandle = 403;
-constexpr uint16_t kLoadedCommandLine = 430;
-constexpr uint16_t kLoadedImageName = 431;
-
-constexpr uint32_t kImageNameSize = 256;
-constexpr uint32_t kCommandLineSize = 1024;
-
 }  // namespace
 
 XboxkrnlModule::XboxkrnlModule(system::KernelState* kernel_state)
@@ -53,19 +42,16 @@ XboxkrnlModule::XboxkrnlModule(system::KernelState* kernel_state)
                         kernel_state->kernel_block_address() + variable.offset);
   }
 
-  const auto allocate = [&](uint16_t ordinal, uint32_t size) {
-    const uint32_t address = memory->AllocKernelMemory(size);
-    tables->MapVariable(kLibraryName, ordinal, address);
+  const auto allocate = [&](const system::TitleVariable& variable) {
+    const uint32_t address = memory->AllocKernelMemory(variable.size);
+    tables->MapVariable(kLibraryName, variable.ordinal, address);
     return address;
   };
-  allocate(kExecutableModuleHandle, sizeof(be_u32));
-  allocate(kLoadedImageName, kImageNameSize);
-  const uint32_t command_line = allocate(kLoadedCommandLine, kCommandLineSize);
-
-  std::string text = "\"default.xex\"";
-  if (const std::string more = cvar::GetFlagString("cl"); !more.empty()) text += " " + more;
-  CopyStringBounded(memory->TranslateVirtual<char>(command_line), kCommandLineSize, text.c_str(),
-                    0);
+  allocate(system::kExecutableModuleHandle);
+  allocate(system::kLoadedImageName);
+  const uint32_t command_line = allocate(system::kLoadedCommandLine);
+  CopyStringBounded(memory->TranslateVirtual<char>(command_line), system::kLoadedCommandLine.size,
+                    system::TitleCommandLine("").c_str(), 0);
 
   InitializeVideoVariables(tables, kernel_state);
 }

@@ -26,16 +26,18 @@ XModule::~XModule() {
   GuestMemory()->FreeKernelMemory(record_address_);
 }
 
+void XModule::SetPath(std::string_view path) {
+  path_ = path;
+  name_ = WithoutExtension(FileNameOf(path));
+}
+
 X_STATUS XModule::FindSection(std::string_view, uint32_t*, uint32_t*) {
   return X_STATUS_UNSUCCESSFUL;
 }
 
 bool XModule::MatchesPath(std::string_view path) const {
-  const std::string& own_path = ModulePath();
-  const std::string_view file_name =
-      std::string_view(own_path).substr(own_path.find_last_of('\\') + 1);
-  return EqualsIgnoringCase(path, file_name) || EqualsIgnoringCase(path, ModuleName()) ||
-         EqualsIgnoringCase(path, own_path);
+  return EqualsIgnoringCase(path, FileNameOf(path_)) || EqualsIgnoringCase(path, name_) ||
+         EqualsIgnoringCase(path, path_);
 }
 
 object_ref<XModule> XModule::FromGuestModuleHandle(KernelState* kernel_state,
@@ -48,9 +50,9 @@ void XModule::AnnounceLoad() { OwnerKernelState()->NoteModuleLoaded(this); }
 void XModule::AnnounceUnload() { OwnerKernelState()->NoteModuleUnloaded(this); }
 
 bool XModule::Save(stream::ByteStream* stream) {
-  ZUB_DEBUG(Sys, "XModule {:08X} ({})", handle(), ModulePath());
+  ZUB_DEBUG(Sys, "XModule {:08X} ({})", handle(), path_);
   stream->Write(kSaveMagic);
-  stream->WriteLengthPrefixedString(ModulePath());
+  stream->WriteLengthPrefixedString(path_);
   stream->Write(record_address_);
   return SaveCommonState(stream);
 }

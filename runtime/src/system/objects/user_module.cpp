@@ -39,10 +39,8 @@ X_STATUS UserModule::LoadFromFile(std::string_view path) {
   if (XFailed(status)) return status;
   SetImage(loaded_image_.get());
 
-  path_ = path;
+  SetPath(path);
   file_path_ = entry->absolute_path();
-  name_ = path_.substr(path_.find_last_of('\\') + 1);
-  if (const size_t dot = name_.rfind('.'); dot != std::string::npos && dot) name_.resize(dot);
 
   // Guests read the header too, for as long as the module is loaded.
   const std::span<const uint8_t> header = loaded_image_->header();

@@ -11,7 +11,6 @@
 namespace zub::system {
 namespace {
 
-constexpr uint32_t kDefaultStackSize = 0x4000;
 constexpr uint16_t kDefaultTlsSlotBytes = 0x80;
 constexpr uint32_t kFiberStackArea = 0x70000000;
 
@@ -105,7 +104,7 @@ void KernelState::InitializeProcessRecord(KPROCESS* process, ProcessType type,
   process->quantum = 60;
   std::memcpy(process->bytes_18, bytes, sizeof(bytes));
   process->bytes_18[3] = 6;
-  process->default_stack_size = kDefaultStackSize;
+  process->default_stack_size = XThread::kMinimumStackSize;
   process->tls_slot_bytes = kDefaultTlsSlotBytes;
   process->process_type = type;
   InitializeListHead(*memory(), memory()->GuestAddressOf(&process->list_54));

@@ -15,44 +15,21 @@
 #include "zub/system/export_tables.h"
 #include "zub/system/function_dispatcher.h"
 #include "zub/system/kernel_state.h"
+#include "zub/system/title_variables.h"
 
-ZUB_DECLARE_STRING(cl);
+ZUB_FLAG_STRING(cl, "", "Kernel", "Specify additional command-line provided to guest");
 
 namespace zub::system {
 namespace {
 
-constexpr uint32_t kMinimumStackSize = 0x4000;
 constexpr uint32_t kPageSize = 0x1000;
-constexpr uint32_t kAllTlsSlots = 256;
 constexpr uint64_t kLongestTitleEndMillis = 1000;
 
-// Variables of the kernel library that tell the guest about its executable.
-constexpr uint16_t kExecutableModuleHandle = 403;
-constexpr uint16_t kLoadedCommandLine = 430;
-constexpr uint16_t kLoadedImageName = 431;
-constexpr size_t kCommandLineSize = 1024;
-constexpr size_t kImageNameSize = 256;
-
 enum EntryPointReason : uint32_t { kProcessDetach = 0, kProcessAttach = 1 };
-
-std::string_view FileNameOf(std::string_view path) {
-  return path.substr(path.find_last_of('\\') + 1);
-}
 
 std::string NormalizedPath(std::string_view path) {
   return ::utf8::is_valid(path.begin(), path.end()) ? utf8::NormalizePathForLookup(path)
                                                     : std::string(path);
-}
-
-// What the title would see on the console, whatever its file is called.
-std::string CommandLineFor(std::string_view path) {
-  std::string file_name(FileNameOf(path));
-  std::ranges::transform(file_name, file_name.begin(), LowerAscii);
-  const bool is_multiplayer = file_name.find("mp") != std::string::npos;
-  std::string line = is_multiplayer ? "\"default_mp.xex\"" : "\"default.xex\"";
-  const std::string arguments = cvar::GetFlagString("cl");
-  if (!arguments.empty()) line += ' ' + arguments;
-  return line;
 }
 
 // Calls a library's entry point. False when it answered with a failure.
@@ -71,6 +48,16 @@ bool CallEntryPoint(UserModule& module, EntryPointReason reason) {
 }
 
 }  // namespace
+
+std::string TitleCommandLine(std::string_view executable_path) {
+  std::string file_name(FileNameOf(executable_path));
+  std::ranges::transform(file_name, file_name.begin(), LowerAscii);
+  const bool is_multiplayer = file_name.find("mp") != std::string::npos;
+  std::string line = is_multiplayer ? "\"default_mp.xex\"" : "\"default.xex\"";
+  const std::string arguments = cvar::GetFlagString("cl");
+  if (!arguments.empty()) line += ' ' + arguments;
+  return line;
+}
 
 uint32_t KernelState::GetTitleId() {
   const object_ref<UserModule> module = ExecutableModule();
@@ -110,7 +97,7 @@ void KernelState::SetExecutableModule(object_ref<UserModule> module) {
   if (const uint32_t stack_size =
           module->LookupGuestHeaderField(runtime::executable::kDefaultStackSize)) {
     process.default_stack_size =
-        std::max(static_cast<uint32_t>(RoundUp(stack_size, kPageSize)), kMinimumStackSize);
+        std::max(static_cast<uint32_t>(RoundUp(stack_size, kPageSize)), XThread::kMinimumStackSize);
   }
   const auto* tls =
       module->FindHeaderField<runtime::executable::TlsDescription>(runtime::executable::kTls);
@@ -120,32 +107,32 @@ void KernelState::SetExecutableModule(object_ref<UserModule> module) {
   }
   // Threads have all slots when the image asks for none.
   SetupProcessTlsSlots(process_address,
-                       tls && tls->slot_count ? tls->slot_count.value() : kAllTlsSlots,
+                       tls && tls->slot_count ? tls->slot_count.value() : KPROCESS::kTlsSlots,
                        tls ? tls->raw_data_address.value() : 0);
   SetKernelVariables(*module);
   StartDispatchThread();
 }
 
 void KernelState::SetKernelVariables(UserModule& module) {
-  const auto variable = [&](uint16_t ordinal) -> uint8_t* {
+  const auto place_of = [&](const TitleVariable& variable) -> char* {
     const runtime::ExportRecord* record =
-        services_.export_tables ? services_.export_tables->FindByOrdinal("xboxkrnl.exe", ordinal)
-                                : nullptr;
+        services_.export_tables
+            ? services_.export_tables->FindByOrdinal("xboxkrnl.exe", variable.ordinal)
+            : nullptr;
     return record && record->is_mapped()
-               ? memory()->HostAddressOf(static_cast<uint32_t>(record->value))
+               ? memory()->TranslateVirtual<char>(static_cast<uint32_t>(record->value))
                : nullptr;
   };
-  if (uint8_t* const handle = variable(kExecutableModuleHandle)) {
+  if (char* const handle = place_of(kExecutableModuleHandle)) {
     StoreBig<uint32_t>(handle, module.record_address());
   }
-  if (uint8_t* const name = variable(kLoadedImageName)) {
-    CopyStringBounded(reinterpret_cast<char*>(name), kImageNameSize, module.ModulePath().c_str(),
-                      0);
+  if (char* const name = place_of(kLoadedImageName)) {
+    CopyStringBounded(name, kLoadedImageName.size, module.ModulePath().c_str(), 0);
   }
-  if (uint8_t* const command_line = variable(kLoadedCommandLine)) {
-    const std::string line = CommandLineFor(module.ModulePath());
-    std::memset(command_line, 0, kCommandLineSize);
-    CopyStringBounded(reinterpret_cast<char*>(command_line), kCommandLineSize, line.c_str(), 0);
+  if (char* const command_line = place_of(kLoadedCommandLine)) {
+    const std::string line = TitleCommandLine(module.ModulePath());
+    std::memset(command_line, 0, kLoadedCommandLine.size);
+    CopyStringBounded(command_line, kLoadedCommandLine.size, line.c_str(), 0);
     ZUB_INFO(Sys, "ExLoadedCommandLine: {}", line);
   }
 }

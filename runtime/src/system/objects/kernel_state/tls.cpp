@@ -11,7 +11,6 @@
 namespace zub::system {
 namespace {
 
-constexpr uint32_t kMaximumSlots = 256;
 constexpr uint32_t kNoSlot = 0xFFFFFFFF;
 
 constexpr uint32_t SlotBit(uint32_t slot) { return 0x80000000 >> slot % 32; }
@@ -56,7 +55,7 @@ void KernelState::FreeTLS(PPCContext* context, uint32_t slot) {
     ZUB_ERROR(Sys, "FreeTLS: null PPCContext");
     return;
   }
-  if (!slot || slot >= kMaximumSlots) {
+  if (!slot || slot >= KPROCESS::kTlsSlots) {
     ZUB_WARN(Sys, "FreeTLS: invalid TLS slot {}", slot);
     return;
   }
@@ -85,7 +84,7 @@ void KernelState::SetupProcessTlsSlots(uint32_t process_address, uint32_t slot_c
   auto* process = memory()->TranslateVirtual<KPROCESS>(process_address);
   process->tls_slot_bytes = (4 * slot_count + 12) & 0xFFF0;
   process->tls_raw_data = raw_data_address;
-  const uint32_t free_count = std::min((slot_count + 3) / 4 * 4, kMaximumSlots);
+  const uint32_t free_count = std::min((slot_count + 3) / 4 * 4, KPROCESS::kTlsSlots);
   for (be_u32& word : process->tls_free_slots) word = 0;
   // Slot 0 is never free.
   for (uint32_t slot = 1; slot < free_count; ++slot) {

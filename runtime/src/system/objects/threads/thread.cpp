@@ -6,6 +6,7 @@
 #include <bit>
 #include <cstring>
 
+#include "zub/core/bits.h"
 #include "zub/core/clock.h"
 #include "zub/core/log.h"
 #include "zub/system/guest_list.h"
@@ -19,7 +20,6 @@ ZUB_FLAG_BOOL(ignore_thread_affinities, true, "Kernel", "Ignores game-specified 
 namespace zub::system {
 namespace {
 
-constexpr uint32_t kMinimumStackSize = 0x4000;
 constexpr uint32_t kStackAreaBegin = 0x70000000;
 constexpr uint32_t kStackAreaEnd = 0x7F000000;
 constexpr uint8_t kStackFill = 0xBE;
@@ -157,7 +157,7 @@ bool XThread::ReserveGuestStack(uint32_t size) {
   memory::BaseHeap* const heap = GuestMemory()->HeapForAddress(kStackAreaBegin);
   const uint32_t page = heap->page_size();
   if (size > kStackAreaEnd - kStackAreaBegin) return false;
-  const uint32_t usable = std::max((size + page - 1) / page, 1u) * page;
+  const auto usable = static_cast<uint32_t>(RoundUp(size, page));
   const uint32_t total = usable + 2 * page;
   uint32_t start;
   if (!heap->AllocRange(kStackAreaBegin, kStackAreaEnd, total, page,
