@@ -51,6 +51,19 @@ VkComponentMapping MappingOf(uint32_t mapping, const Format& format) {
           SwizzleOf(mapping >> 6 & 7, format), SwizzleOf(mapping >> 9 & 7, format)};
 }
 
+constexpr VkFormatFeatureFlags FeatureFor(VkImageUsageFlags usage) {
+  switch (usage) {
+    case VK_IMAGE_USAGE_SAMPLED_BIT:
+      return VK_FORMAT_FEATURE_SAMPLED_IMAGE_BIT;
+    case VK_IMAGE_USAGE_STORAGE_BIT:
+      return VK_FORMAT_FEATURE_STORAGE_IMAGE_BIT;
+    case VK_IMAGE_USAGE_COLOR_ATTACHMENT_BIT:
+      return VK_FORMAT_FEATURE_COLOR_ATTACHMENT_BIT;
+    default:
+      return VK_FORMAT_FEATURE_DEPTH_STENCIL_ATTACHMENT_BIT;
+  }
+}
+
 // Null when the texture has no such view.
 VkImageView MakeView(Device& device, Resource& resource, const Format& format, const Part& part,
                      VkImageUsageFlags usage, const VkComponentMapping& components) {
@@ -82,12 +95,7 @@ VkImageView MakeView(Device& device, Resource& resource, const Format& format, c
       aspects = VK_IMAGE_ASPECT_DEPTH_BIT;
     }
   }
-  if (!(device.vulkan().FeaturesOf(vulkan_format) &
-        (usage == VK_IMAGE_USAGE_SAMPLED_BIT   ? VK_FORMAT_FEATURE_SAMPLED_IMAGE_BIT
-         : usage == VK_IMAGE_USAGE_STORAGE_BIT ? VK_FORMAT_FEATURE_STORAGE_IMAGE_BIT
-         : usage == VK_IMAGE_USAGE_COLOR_ATTACHMENT_BIT
-             ? VK_FORMAT_FEATURE_COLOR_ATTACHMENT_BIT
-             : VK_FORMAT_FEATURE_DEPTH_STENCIL_ATTACHMENT_BIT))) {
+  if (!(device.vulkan().FeaturesOf(vulkan_format) & FeatureFor(usage))) {
     Explain("a view's format is not supported for its use");
     return VK_NULL_HANDLE;
   }
@@ -219,9 +227,29 @@ Descriptor DescribeBlank(Device& device, const D3D12_SHADER_RESOURCE_VIEW_DESC& 
   return view ? DescribeImage(*image, view, dimension, format, false) : Descriptor{};
 }
 
-// Where a view has no description, it is one of the whole resource.
-DXGI_FORMAT FormatOr(DXGI_FORMAT format, Resource* resource) {
-  return format == DXGI_FORMAT_UNKNOWN && resource ? resource->shape().desc.Format : format;
+// Where a view has no format, it has its resource's.
+template <class Desc>
+DXGI_FORMAT FormatOf(const Desc* desc, const Resource* resource) {
+  if (desc && desc->Format != DXGI_FORMAT_UNKNOWN) return desc->Format;
+  return resource ? resource->shape().desc.Format : DXGI_FORMAT_UNKNOWN;
+}
+
+D3D12_SHADER_RESOURCE_VIEW_DESC ViewOfAll(const D3D12_RESOURCE_DESC& texture) {
+  D3D12_SHADER_RESOURCE_VIEW_DESC view{
+      .ViewDimension = D3D12_SRV_DIMENSION_TEXTURE2D,
+      .Shader4ComponentMapping = D3D12_DEFAULT_SHADER_4_COMPONENT_MAPPING,
+      .Texture2D = {.MipLevels = kAllLevels},
+  };
+  if (texture.Dimension == D3D12_RESOURCE_DIMENSION_TEXTURE3D) {
+    view.ViewDimension = D3D12_SRV_DIMENSION_TEXTURE3D;
+    view.Texture3D = {.MipLevels = kAllLevels};
+  } else if (texture.SampleDesc.Count > 1) {
+    view.ViewDimension = D3D12_SRV_DIMENSION_TEXTURE2DMS;
+  } else if (texture.DepthOrArraySize > 1) {
+    view.ViewDimension = D3D12_SRV_DIMENSION_TEXTURE2DARRAY;
+    view.Texture2DArray = {.MipLevels = kAllLevels, .ArraySize = texture.DepthOrArraySize};
+  }
+  return view;
 }
 
 }  // namespace
@@ -258,24 +286,10 @@ Descriptor DescribeConstants(Device& device, const D3D12_CONSTANT_BUFFER_VIEW_DE
 
 Descriptor DescribeShaderResource(Device& device, Resource* resource,
                                   const D3D12_SHADER_RESOURCE_VIEW_DESC* desc) {
-  D3D12_SHADER_RESOURCE_VIEW_DESC whole{
-      .Shader4ComponentMapping = D3D12_DEFAULT_SHADER_4_COMPONENT_MAPPING,
-  };
+  D3D12_SHADER_RESOURCE_VIEW_DESC whole;
   if (!desc) {
     if (!resource || resource->buffer()) return {};
-    const D3D12_RESOURCE_DESC& shape = resource->shape().desc;
-    if (shape.Dimension == D3D12_RESOURCE_DIMENSION_TEXTURE3D) {
-      whole.ViewDimension = D3D12_SRV_DIMENSION_TEXTURE3D;
-      whole.Texture3D = {.MipLevels = kAllLevels};
-    } else if (shape.SampleDesc.Count > 1) {
-      whole.ViewDimension = D3D12_SRV_DIMENSION_TEXTURE2DMS;
-    } else if (shape.DepthOrArraySize > 1) {
-      whole.ViewDimension = D3D12_SRV_DIMENSION_TEXTURE2DARRAY;
-      whole.Texture2DArray = {.MipLevels = kAllLevels, .ArraySize = shape.DepthOrArraySize};
-    } else {
-      whole.ViewDimension = D3D12_SRV_DIMENSION_TEXTURE2D;
-      whole.Texture2D = {.MipLevels = kAllLevels};
-    }
+    whole = ViewOfAll(resource->shape().desc);
     desc = &whole;
   }
   if (desc->ViewDimension == D3D12_SRV_DIMENSION_BUFFER) {
@@ -286,7 +300,7 @@ Descriptor DescribeShaderResource(Device& device, Resource* resource,
   }
 
   if (!resource) return DescribeBlank(device, *desc);
-  const Format* format = FindFormat(FormatOr(desc->Format, resource));
+  const Format* format = FindFormat(FormatOf(desc, resource));
   if (!format || format->is_typeless() || !resource->image()) {
     Explain("a texture view has no texture or no format");
     return {};
@@ -346,7 +360,7 @@ Descriptor DescribeUnorderedAccess(Device& device, Resource* resource,
                           desc->Buffer.Flags & D3D12_BUFFER_UAV_FLAG_RAW, true,
                           desc->Buffer.FirstElement, desc->Buffer.NumElements);
   }
-  const Format* format = FindFormat(FormatOr(desc ? desc->Format : DXGI_FORMAT_UNKNOWN, resource));
+  const Format* format = FindFormat(FormatOf(desc, resource));
   if (!format || format->is_typeless() || !resource->image()) return {};
 
   const D3D12_RESOURCE_DESC& shape = resource->shape().desc;
@@ -392,8 +406,7 @@ Descriptor DescribeRenderTarget(Device& device, Resource* resource,
     part.first_level = desc->Texture2DArray.MipSlice;
     part.first_layer = desc->Texture2DArray.FirstArraySlice;
   }
-  return DescribeTarget(device, resource,
-                        FormatOr(desc ? desc->Format : DXGI_FORMAT_UNKNOWN, resource), part,
+  return DescribeTarget(device, resource, FormatOf(desc, resource), part,
                         VK_IMAGE_USAGE_COLOR_ATTACHMENT_BIT);
 }
 
@@ -406,8 +419,7 @@ Descriptor DescribeDepthStencil(Device& device, Resource* resource,
     part.first_level = desc->Texture2DArray.MipSlice;
     part.first_layer = desc->Texture2DArray.FirstArraySlice;
   }
-  return DescribeTarget(device, resource,
-                        FormatOr(desc ? desc->Format : DXGI_FORMAT_UNKNOWN, resource), part,
+  return DescribeTarget(device, resource, FormatOf(desc, resource), part,
                         VK_IMAGE_USAGE_DEPTH_STENCIL_ATTACHMENT_BIT);
 }
 

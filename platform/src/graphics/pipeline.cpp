@@ -180,6 +180,27 @@ bool Provides(const std::vector<SignatureElement>& outputs, const SignatureEleme
   });
 }
 
+// Of each element in its vertex buffer. False when there is one that cannot be.
+bool FindOffsets(std::span<const D3D12_INPUT_ELEMENT_DESC> elements,
+                 std::vector<uint32_t>& offsets) {
+  std::array<uint32_t, 32> ends{};  // by slot: where an appended element begins
+  for (const D3D12_INPUT_ELEMENT_DESC& element : elements) {
+    const Format* format = FindFormat(element.Format);
+    const bool steps_by_one =
+        element.InputSlotClass == D3D12_INPUT_CLASSIFICATION_PER_VERTEX_DATA ||
+        element.InstanceDataStepRate == 1;
+    if (!format || element.InputSlot >= ends.size() || !steps_by_one) return false;
+    const uint32_t alignment = std::min<uint32_t>(format->block_bytes, 4);
+    uint32_t& end = ends[element.InputSlot];
+    const uint32_t offset = element.AlignedByteOffset == D3D12_APPEND_ALIGNED_ELEMENT
+                                ? static_cast<uint32_t>(RoundUp(end, alignment))
+                                : element.AlignedByteOffset;
+    end = offset + format->block_bytes;
+    offsets.push_back(offset);
+  }
+  return true;
+}
+
 }  // namespace
 
 Pipeline::Pipeline(Device& device) : device_(&device) {}
@@ -345,41 +366,26 @@ HRESULT Pipeline::Link() {
 }
 
 HRESULT Pipeline::ReadInputLayout(const D3D12_INPUT_LAYOUT_DESC& layout) {
-  std::array<uint32_t, 32> ends{};  // by slot: where an appended element begins
+  const std::span elements(layout.pInputElementDescs, layout.NumElements);
   std::vector<uint32_t> offsets;
-  for (UINT i = 0; i < layout.NumElements; ++i) {
-    const D3D12_INPUT_ELEMENT_DESC& element = layout.pInputElementDescs[i];
-    const Format* format = FindFormat(element.Format);
-    const bool steps_by_one =
-        element.InputSlotClass == D3D12_INPUT_CLASSIFICATION_PER_VERTEX_DATA ||
-        element.InstanceDataStepRate == 1;
-    if (!format || element.InputSlot >= ends.size() || !steps_by_one) {
-      Explain("an input element's format, slot or step rate is not supported");
-      return E_INVALIDARG;
-    }
-    const uint32_t alignment = std::min<uint32_t>(format->block_bytes, 4);
-    uint32_t& end = ends[element.InputSlot];
-    const uint32_t offset = element.AlignedByteOffset == D3D12_APPEND_ALIGNED_ELEMENT
-                                ? static_cast<uint32_t>(RoundUp(end, alignment))
-                                : element.AlignedByteOffset;
-    end = offset + format->block_bytes;
-    offsets.push_back(offset);
+  if (!FindOffsets(elements, offsets)) {
+    Explain("an input element's format, slot or step rate is not supported");
+    return E_INVALIDARG;
   }
   for (const SignatureElement& input : stages_[0].shader.inputs) {
     if (!IsLinked(input)) continue;
-    UINT i = 0;
-    while (i < layout.NumElements &&
-           (strcasecmp(layout.pInputElementDescs[i].SemanticName, input.semantic.c_str()) ||
-            layout.pInputElementDescs[i].SemanticIndex != input.semantic_index)) {
-      ++i;
-    }
-    if (i == layout.NumElements) {
+    const auto found = std::find_if(elements.begin(), elements.end(), [&](const auto& each) {
+      return each.SemanticIndex == input.semantic_index &&
+             !strcasecmp(each.SemanticName, input.semantic.c_str());
+    });
+    if (found == elements.end()) {
       Explain("the input layout lacks " + input.semantic + std::to_string(input.semantic_index));
       return E_INVALIDARG;
     }
-    const D3D12_INPUT_ELEMENT_DESC& element = layout.pInputElementDescs[i];
-    vertex_elements_.push_back(
-        {input.register_index, element.InputSlot, FindFormat(element.Format)->vulkan, offsets[i]});
+    const D3D12_INPUT_ELEMENT_DESC& element = *found;
+    vertex_elements_.push_back({input.register_index, element.InputSlot,
+                                FindFormat(element.Format)->vulkan,
+                                offsets[found - elements.begin()]});
     const bool is_known =
         std::any_of(vertex_buffers_.begin(), vertex_buffers_.end(),
                     [&](const auto& each) { return each.binding == element.InputSlot; });

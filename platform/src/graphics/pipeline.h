@@ -51,7 +51,6 @@ class Pipeline final : public NamedObject<ID3D12PipelineState> {
   explicit Pipeline(Device& device);
 
   bool is_compute() const { return is_compute_; }
-  const RootSignature* root_signature() const { return root_signature_.Get(); }
 
   // Descriptors are in the order of their places, without gaps.
   std::span<const BoundRegister> descriptors() const { return descriptors_; }

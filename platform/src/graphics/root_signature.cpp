@@ -177,32 +177,19 @@ HRESULT RootSignature::Create(Device& device, const void* blob, size_t size,
   }
 
   ComPtr<RootSignature> signature = Make<RootSignature>();
-  uint32_t next_range = 0;
+  std::span<const D3D12_DESCRIPTOR_RANGE> table_ranges = ranges;
   uint32_t next_constant = 0;
   for (uint32_t i = 0; i < parameters.size(); ++i) {
     const StoredParameter& parameter = parameters[i];
     Source source{.parameter = static_cast<uint8_t>(i)};
     Constants constants;
     if (parameter.type == D3D12_ROOT_PARAMETER_TYPE_DESCRIPTOR_TABLE) {
-      if (parameter.count > ranges.size() - next_range) return E_INVALIDARG;
+      if (parameter.count > table_ranges.size()) return E_INVALIDARG;
       source.kind = Source::Kind::kTable;
-      uint32_t end = 0;
-      for (uint32_t k = 0; k < parameter.count; ++k) {
-        const D3D12_DESCRIPTOR_RANGE& range = ranges[next_range++];
-        if (range.RangeType > D3D12_DESCRIPTOR_RANGE_TYPE_SAMPLER) return E_INVALIDARG;
-        if (range.NumDescriptors == kUnbounded) {
-          Explain("unbounded descriptor ranges need resource binding tier 2");
-          return E_INVALIDARG;
-        }
-        source.offset =
-            range.OffsetInDescriptorsFromTableStart == D3D12_DESCRIPTOR_RANGE_OFFSET_APPEND
-                ? end
-                : range.OffsetInDescriptorsFromTableStart;
-        end = source.offset + range.NumDescriptors;
-        signature->ranges_.push_back({parameter.visibility, ClassOf(range.RangeType),
-                                      range.RegisterSpace, range.BaseShaderRegister,
-                                      range.NumDescriptors, source});
+      if (!signature->AddTable(table_ranges.first(parameter.count), parameter.visibility, source)) {
+        return E_INVALIDARG;
       }
+      table_ranges = table_ranges.subspan(parameter.count);
     } else {
       source.kind = Source::Kind::kAddress;
       if (parameter.type == D3D12_ROOT_PARAMETER_TYPE_32BIT_CONSTANTS) {
@@ -227,6 +214,25 @@ HRESULT RootSignature::Create(Device& device, const void* blob, size_t size,
   }
   *result = std::move(signature);
   return S_OK;
+}
+
+bool RootSignature::AddTable(std::span<const D3D12_DESCRIPTOR_RANGE> ranges,
+                             D3D12_SHADER_VISIBILITY visibility, Source source) {
+  uint32_t end = 0;
+  for (const D3D12_DESCRIPTOR_RANGE& range : ranges) {
+    if (range.RangeType > D3D12_DESCRIPTOR_RANGE_TYPE_SAMPLER) return false;
+    if (range.NumDescriptors == kUnbounded) {
+      Explain("unbounded descriptor ranges need resource binding tier 2");
+      return false;
+    }
+    source.offset = range.OffsetInDescriptorsFromTableStart == D3D12_DESCRIPTOR_RANGE_OFFSET_APPEND
+                        ? end
+                        : range.OffsetInDescriptorsFromTableStart;
+    end = source.offset + range.NumDescriptors;
+    ranges_.push_back({visibility, ClassOf(range.RangeType), range.RegisterSpace,
+                       range.BaseShaderRegister, range.NumDescriptors, source});
+  }
+  return true;
 }
 
 std::optional<Source> RootSignature::Find(shader::Stage stage, RegisterClass registers,
@@ -259,9 +265,7 @@ HRESULT D3D12SerializeRootSignature(const D3D12_ROOT_SIGNATURE_DESC* desc,
                             : "root signatures have version 1.0 here";
   if (problem) {
     // Callers show the text as it stands, with its terminating zero.
-    if (error)
-      *error =
-          platform::graphics::Make<Blob>(std::string(problem, std::strlen(problem) + 1)).Detach();
+    if (error) *error = Make<Blob>(std::string(problem, std::strlen(problem) + 1)).Detach();
     return E_INVALIDARG;
   }
 

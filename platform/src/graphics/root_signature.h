@@ -2,6 +2,7 @@
 #pragma once
 
 #include <optional>
+#include <span>
 #include <vector>
 
 #include "com_object.h"
@@ -41,9 +42,12 @@ class RootSignature final : public NamedObject<ID3D12RootSignature> {
   Constants ConstantsOf(uint32_t parameter) const {
     return parameter < constants_.size() ? constants_[parameter] : Constants{};
   }
-  uint32_t parameter_count() const { return static_cast<uint32_t>(constants_.size()); }
 
  private:
+  // False when a range cannot be.
+  bool AddTable(std::span<const D3D12_DESCRIPTOR_RANGE> ranges, D3D12_SHADER_VISIBILITY visibility,
+                Source source);
+
   struct Range {
     D3D12_SHADER_VISIBILITY visibility;
     shader::RegisterClass registers;

@@ -148,9 +148,6 @@ std::string ReadContainer(std::span<const uint8_t> bytes, Container& container) 
       case FourCc("OSG5"):
         sound = ReadSignature(data, 4, container.outputs);
         break;
-      case FourCc("PCSG"):
-        sound = ReadSignature(data, 0, container.patch_constants);
-        break;
     }
     if (!sound) return "a signature is damaged";
   }

@@ -21,7 +21,6 @@ struct Container {
   std::span<const uint8_t> code;  // version, length, instructions
   std::vector<SignatureElement> inputs;
   std::vector<SignatureElement> outputs;
-  std::vector<SignatureElement> patch_constants;
 };
 
 // Fills `container` from any bytes. Says what is wrong with them, or nothing.

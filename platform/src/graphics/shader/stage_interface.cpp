@@ -22,6 +22,20 @@ constexpr bool IsDistance(BuiltIn built_in) {
 
 constexpr uint32_t Number(auto value) { return static_cast<uint32_t>(value); }
 
+// What every stage that makes vertices has for them; Max: nothing.
+constexpr BuiltIn VertexBuiltIn(SystemValue value) {
+  switch (value) {
+    case SystemValue::kPosition:
+      return BuiltIn::Position;
+    case SystemValue::kClipDistance:
+      return BuiltIn::ClipDistance;
+    case SystemValue::kCullDistance:
+      return BuiltIn::CullDistance;
+    default:
+      return BuiltIn::Max;
+  }
+}
+
 // `masks`: the components that the code names, by register.
 bool IsUsed(const SignatureElement& element, std::span<const uint8_t> masks) {
   return element.register_index < masks.size() && masks[element.register_index] & element.mask;
@@ -117,18 +131,11 @@ Id StageInterface::DeclareLink(StorageClass storage, Id type, const Link& link) 
 
 void StageInterface::DeclareInput(const SignatureElement& element) {
   Link link{OperandType::kInput, element.register_index, element.mask, element.components,
-            BuiltIn::Max};
+            VertexBuiltIn(element.system_value)};
   Id type = ComponentVector(element.components, std::popcount(element.mask));
   switch (element.system_value) {
     case SystemValue::kPosition:
-      link.built_in = program_.stage == Stage::kPixel ? BuiltIn::FragCoord : BuiltIn::Position;
-      type = b_.Float(4);
-      break;
-    case SystemValue::kClipDistance:
-      link.built_in = BuiltIn::ClipDistance;
-      break;
-    case SystemValue::kCullDistance:
-      link.built_in = BuiltIn::CullDistance;
+      if (program_.stage == Stage::kPixel) link.built_in = BuiltIn::FragCoord;
       break;
     case SystemValue::kVertexId:
       link.built_in = BuiltIn::VertexIndex;
@@ -177,23 +184,9 @@ void StageInterface::Interpolate(Id variable, const SignatureElement& element) {
 }
 
 void StageInterface::DeclareOutput(const SignatureElement& element) {
+  const bool is_pixel = program_.stage == Stage::kPixel;
   Link link{OperandType::kOutput, element.register_index, element.mask, element.components,
-            BuiltIn::Max};
-  if (program_.stage != Stage::kPixel) {
-    switch (element.system_value) {
-      case SystemValue::kPosition:
-        link.built_in = BuiltIn::Position;
-        break;
-      case SystemValue::kClipDistance:
-        link.built_in = BuiltIn::ClipDistance;
-        break;
-      case SystemValue::kCullDistance:
-        link.built_in = BuiltIn::CullDistance;
-        break;
-      default:
-        break;
-    }
-  }
+            is_pixel ? BuiltIn::Max : VertexBuiltIn(element.system_value)};
   if (!IsDistance(link.built_in)) {
     const Id type = ComponentVector(element.components, std::popcount(element.mask));
     link.variable = DeclareLink(StorageClass::Output, type, link);

@@ -123,7 +123,6 @@ Shader Translate(std::span<const uint8_t> code, const Options& options) {
   WriteModule(container, program, options, shader);
   shader.inputs = std::move(container.inputs);
   shader.outputs = std::move(container.outputs);
-  shader.patch_constants = std::move(container.patch_constants);
   return shader;
 }
 

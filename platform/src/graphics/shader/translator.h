@@ -83,10 +83,6 @@ enum class SystemValue : uint32_t {
   kVertexId = 6,
   kIsFrontFace = 9,
   kSampleIndex = 10,
-  kQuadEdgeFactor = 11,
-  kQuadInsideFactor = 12,
-  kTriangleEdgeFactor = 13,
-  kTriangleInsideFactor = 14,
 };
 
 // Of elements that have no register: depth, coverage and stencil outputs.
@@ -115,7 +111,6 @@ struct Shader {
   std::vector<Binding> bindings;
   std::vector<SignatureElement> inputs;
   std::vector<SignatureElement> outputs;
-  std::vector<SignatureElement> patch_constants;
   uint32_t input_control_points = 0;  // hull and domain shaders
   bool runs_per_sample = false;       // a pixel shader that needs sample shading
 };
