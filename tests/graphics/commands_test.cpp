@@ -21,13 +21,6 @@ using namespace test_device;
 constexpr D3D12_VIEWPORT kViewport{0, 0, 4, 4, 0, 1};
 constexpr D3D12_RECT kWholeTarget{0, 0, 4, 4};
 
-template <class T>
-std::vector<T> As(const std::vector<uint8_t>& bytes) {
-  std::vector<T> items(bytes.size() / sizeof(T));
-  std::memcpy(items.data(), bytes.data(), items.size() * sizeof(T));
-  return items;
-}
-
 std::vector<uint8_t> Pattern(size_t size) {
   std::vector<uint8_t> bytes(size);
   for (size_t i = 0; i < size; ++i) bytes[i] = static_cast<uint8_t>(i * 7 + i / 256);

@@ -1,2 +1,3 @@
 find_package(SPIRV-Tools REQUIRED)
-zub_test(shaders ROOMS platform_kernel platform_graphics LIBRARIES shader_support SPIRV-Tools-static)
+zub_test(shaders ROOMS platform_kernel platform_graphics
+  LIBRARIES graphics_support shader_support SPIRV-Tools-static)

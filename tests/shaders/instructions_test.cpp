@@ -3,12 +3,10 @@
 
 #include <bit>
 #include <cmath>
-#include <cstring>
 #include <string>
 
-#include "shader_executor.h"
+#include "device_resources.h"
 #include "translated.h"
-#include "vulkan_runner.h"
 
 namespace {
 
@@ -166,8 +164,8 @@ bool IsClose(uint32_t a, uint32_t b) {
 
 // Runs `text` on the device for `threads` threads, after the executor did with `resources`; returns
 // what the device stored in u0.
-std::vector<uint32_t> RunOnBoth(const std::string& text, shader_executor::Resources& resources,
-                                uint32_t threads) {
+std::vector<uint32_t> RunOnBoth(test_device::TestDevice& gpu, const std::string& text,
+                                shader_executor::Resources& resources, uint32_t threads) {
   const Translated translated = TranslateText("cs", text);
   for (uint32_t i = 0; i < threads; ++i) {
     Lane lane;
@@ -175,49 +173,19 @@ std::vector<uint32_t> RunOnBoth(const std::string& text, shader_executor::Resour
     shader_executor::Run(translated.program, resources, {&lane, 1});
   }
 
-  vulkan_runner::Runner& runner = vulkan_runner::Runner::Get();
-  const auto filled = [&](const void* content, size_t size) {
-    const vulkan_runner::Buffer buffer = runner.CreateBuffer(std::max<size_t>(size, 16));
-    if (content) std::memcpy(buffer.words, content, size);
-    return buffer;
-  };
-  vulkan_runner::Buffer output;
-  vulkan_runner::Resources bound;
-  for (const platform::shader::Binding& binding : translated.shader.bindings) {
-    using platform::shader::BindingType;
-    switch (binding.type) {
-      case BindingType::kUniformBuffer: {
-        const auto& rows = resources.constants[binding.register_index];
-        bound.descriptors.push_back({binding.place, VK_DESCRIPTOR_TYPE_UNIFORM_BUFFER,
-                                     filled(rows.data(), rows.size() * sizeof(Vector))});
-        break;
-      }
-      case BindingType::kUniformTexelBuffer: {
-        std::vector<uint32_t> texels;
-        for (const Vector& texel : resources.textures[binding.register_index].texels) {
-          texels.push_back(texel[0]);
-        }
-        bound.descriptors.push_back({binding.place, VK_DESCRIPTOR_TYPE_UNIFORM_TEXEL_BUFFER,
-                                     filled(texels.data(), texels.size() * 4)});
-        break;
-      }
-      default: {
-        const bool is_view = binding.registers == platform::shader::RegisterClass::kResource;
-        const auto& words = is_view ? resources.raw_views[binding.register_index]
-                                    : resources.raw_outputs[binding.register_index];
-        const vulkan_runner::Buffer buffer =
-            filled(is_view ? words.data() : nullptr, words.size() * 4);
-        if (!is_view) output = buffer;
-        const platform::shader::BufferRange range{buffer.address,
-                                                  static_cast<uint32_t>(words.size() * 4), 0};
-        bound.push_constants.resize(
-            std::max(bound.push_constants.size(), binding.place + sizeof range));
-        std::memcpy(bound.push_constants.data() + binding.place, &range, sizeof range);
-      }
-    }
-  }
-  runner.Dispatch(translated.shader.spirv, bound, threads);
-  return {output.words, output.words + output.size / 4};
+  const DeviceResources bound(gpu, translated.program, resources);
+  const auto pipeline =
+      gpu.CreatePipeline(bound.root_signature.Get(), test_device::Code(translated.container));
+  EXPECT_TRUE(pipeline);
+  gpu.Run([&](ID3D12GraphicsCommandList& list) {
+    ID3D12DescriptorHeap* const heaps[] = {bound.views.heap.Get()};
+    list.SetDescriptorHeaps(1, heaps);
+    list.SetPipelineState(pipeline.Get());
+    list.SetComputeRootSignature(bound.root_signature.Get());
+    list.SetComputeRootDescriptorTable(0, bound.views.At(0).gpu);
+    list.Dispatch(threads, 1, 1);
+  });
+  return test_device::As<uint32_t>(gpu.Read(bound.raw_output.Get()));
 }
 
 TEST(Instructions, DeviceAndExecutorAgree) {
@@ -231,7 +199,8 @@ TEST(Instructions, DeviceAndExecutorAgree) {
                            .texels = {{1, 0, 0, 1}, {2, 0, 0, 1}, {3, 0, 0, 1}, {4, 0, 0, 1}}};
   std::vector<uint32_t>& expected = resources.raw_outputs[0];
   expected.resize(4 * kCaseCount * kRows);
-  const std::vector<uint32_t> actual = RunOnBoth(ProgramOf(kCases), resources, kRows);
+  test_device::TestDevice gpu;
+  const std::vector<uint32_t> actual = RunOnBoth(gpu, ProgramOf(kCases), resources, kRows);
 
   const auto is_nan = [](uint32_t bits) { return std::isnan(std::bit_cast<float>(bits)); };
   for (size_t word = 0; word < expected.size(); ++word) {
@@ -294,6 +263,7 @@ constexpr const char* kFlows[] = {
 
 TEST(Instructions, FlowIsTheSameOnBoth) {
   constexpr uint32_t kThreads = 8;
+  test_device::TestDevice gpu;
   for (const char* flow : kFlows) {
     shader_executor::Resources resources;
     resources.raw_outputs[0].resize(4 + 4 * kThreads);
@@ -303,7 +273,7 @@ TEST(Instructions, FlowIsTheSameOnBoth) {
                                  "imad r7.x, r2.x, l(16), l(16)\nmov r1, l(0, 0, 0, 0)\n"
                                  "mov r3, l(0, 0, 0, 0)\n") +
                              flow + "\nstore_raw u0, r7.x, r1\nret\n";
-    const std::vector<uint32_t> actual = RunOnBoth(text, resources, kThreads);
+    const std::vector<uint32_t> actual = RunOnBoth(gpu, text, resources, kThreads);
     EXPECT_EQ(actual, resources.raw_outputs[0]) << flow;
   }
 }

@@ -2,23 +2,15 @@
 #include <gtest/gtest.h>
 
 #include <bit>
-#include <cmath>
 #include <string>
 
-#include "shader_assembler.h"
-#include "shader_executor.h"
+#include "device_resources.h"
 #include "translated.h"
-#include "vulkan_runner.h"
 
 namespace {
 
-using platform::shader::Binding;
-using platform::shader::BindingType;
-using platform::shader::OperandType;
+using namespace test_device;
 using shader_executor::Lane;
-using shader_executor::Vector;
-using vulkan_runner::Picture;
-using vulkan_runner::Runner;
 
 constexpr uint32_t kSize = 4;
 constexpr uint32_t F(float value) { return std::bit_cast<uint32_t>(value); }
@@ -39,24 +31,10 @@ constexpr const char* kFullScreen =
     "mov o1.zw, l(0, 0, 0.25, 1.0)\n"
     "ret\n";
 
-struct TextureKind {
-  VkImageViewType view;
-  uint32_t depth;
-  uint32_t layers;
-  uint32_t levels;
-};
-// By register: t1 an array, t2 a volume, t3 a cube.
-const TextureKind kTextures[] = {
-    {VK_IMAGE_VIEW_TYPE_2D_ARRAY, 1, 3, 3},
-    {VK_IMAGE_VIEW_TYPE_3D, 4, 1, 1},
-    {VK_IMAGE_VIEW_TYPE_CUBE, 1, 6, 1},
-};
-constexpr uint32_t kTextureSize = 8;
-
-shader_executor::Texture MakeTexture(const TextureKind& kind) {
-  shader_executor::Texture texture{
-      kTextureSize, kTextureSize, kind.depth * kind.layers, kind.levels, {}};
-  for (uint32_t level = 0; level < kind.levels; ++level) {
+shader_executor::Texture MakeTexture(uint32_t layers, uint32_t levels) {
+  constexpr uint32_t kTextureSize = 8;
+  shader_executor::Texture texture{kTextureSize, kTextureSize, layers, levels, {}};
+  for (uint32_t level = 0; level < levels; ++level) {
     const uint32_t size = kTextureSize >> level;
     for (uint32_t i = 0; i < size * size * texture.layers; ++i) {
       texture.texels.push_back({F(level), F(i / (size * size)), F(i / size % size), F(i % size)});
@@ -94,32 +72,72 @@ constexpr PixelCase kPixelCases[] = {
     {"mov r0, l(1, 0, 2, 1)\nld o0, r0, t1"},
 };
 
+struct Picture {
+  std::vector<float> color;  // four a pixel, 0 where nothing was drawn
+  std::vector<float> depth;  // 1 where nothing was drawn
+};
+
 class Stages : public testing::Test {
  protected:
-  static std::vector<vulkan_runner::Descriptor> Bind(const std::vector<Binding>& bindings) {
-    std::vector<vulkan_runner::Descriptor> descriptors;
-    for (const Binding& binding : bindings) {
-      if (binding.type == BindingType::kSampler) {
-        descriptors.push_back({.binding = binding.place,
-                               .type = VK_DESCRIPTOR_TYPE_SAMPLER,
-                               .sampler = Runner::Get().CreateSampler(VK_FILTER_NEAREST)});
-        continue;
-      }
-      const TextureKind& kind = kTextures[binding.register_index - 1];
-      const shader_executor::Texture texture = MakeTexture(kind);
-      const vulkan_runner::Texture image = Runner::Get().CreateTexture(
-          kind.view, VK_FORMAT_R32G32B32A32_SFLOAT, {kTextureSize, kTextureSize, kind.depth},
-          kind.layers, kind.levels,
-          {texture.texels[0].data(), texture.texels.size() * texture.texels[0].size()});
-      descriptors.push_back(
-          {.binding = binding.place, .type = VK_DESCRIPTOR_TYPE_SAMPLED_IMAGE, .view = image.view});
+  struct Shaders {
+    const Translated& vertex;
+    const Translated* geometry = nullptr;
+    const Translated& pixel;
+  };
+
+  // The resources are the pixel shader's.
+  Picture Render(const Shaders& shaders, const shader_executor::Resources& resources = {}) {
+    const DeviceResources bound(gpu, shaders.pixel.program, resources);
+    auto desc = PlainPipeline(bound.root_signature.Get(), Code(shaders.vertex.container),
+                              Code(shaders.pixel.container), DXGI_FORMAT_R32G32B32A32_FLOAT);
+    if (shaders.geometry) {
+      desc.GS = Code(shaders.geometry->container);
+      desc.PrimitiveTopologyType = D3D12_PRIMITIVE_TOPOLOGY_TYPE_POINT;
     }
-    return descriptors;
+    desc.DSVFormat = DXGI_FORMAT_D32_FLOAT;
+    desc.DepthStencilState = {.DepthEnable = TRUE,
+                              .DepthWriteMask = D3D12_DEPTH_WRITE_MASK_ALL,
+                              .DepthFunc = D3D12_COMPARISON_FUNC_ALWAYS};
+    const auto pipeline = gpu.CreatePipeline(desc);
+    EXPECT_TRUE(pipeline);
+
+    const auto color = gpu.CreateTexture(TextureDesc(DXGI_FORMAT_R32G32B32A32_FLOAT, kSize, kSize,
+                                                     D3D12_RESOURCE_FLAG_ALLOW_RENDER_TARGET));
+    const auto depth = gpu.CreateTexture(
+        TextureDesc(DXGI_FORMAT_D32_FLOAT, kSize, kSize, D3D12_RESOURCE_FLAG_ALLOW_DEPTH_STENCIL));
+    const Descriptors colors = gpu.CreateDescriptors(D3D12_DESCRIPTOR_HEAP_TYPE_RTV, 1);
+    const Descriptors depths = gpu.CreateDescriptors(D3D12_DESCRIPTOR_HEAP_TYPE_DSV, 1);
+    const D3D12_CPU_DESCRIPTOR_HANDLE color_view = colors.At(0).cpu;
+    const D3D12_CPU_DESCRIPTOR_HANDLE depth_view = depths.At(0).cpu;
+    gpu->CreateRenderTargetView(color.Get(), nullptr, color_view);
+    gpu->CreateDepthStencilView(depth.Get(), nullptr, depth_view);
+    gpu.Run([&](ID3D12GraphicsCommandList& list) {
+      const D3D12_VIEWPORT viewport{0, 0, kSize, kSize, 0, 1};
+      const D3D12_RECT scissor{0, 0, kSize, kSize};
+      ID3D12DescriptorHeap* const heaps[] = {bound.views.heap.Get()};
+      list.ClearDepthStencilView(depth_view, D3D12_CLEAR_FLAG_DEPTH, 1, 0, 0, nullptr);
+      list.OMSetRenderTargets(1, &color_view, FALSE, &depth_view);
+      list.RSSetViewports(1, &viewport);
+      list.RSSetScissorRects(1, &scissor);
+      list.SetDescriptorHeaps(1, heaps);
+      list.SetPipelineState(pipeline.Get());
+      list.SetGraphicsRootSignature(bound.root_signature.Get());
+      list.SetGraphicsRootDescriptorTable(0, bound.views.At(0).gpu);
+      list.IASetPrimitiveTopology(shaders.geometry ? D3D_PRIMITIVE_TOPOLOGY_POINTLIST
+                                                   : D3D_PRIMITIVE_TOPOLOGY_TRIANGLELIST);
+      list.DrawInstanced(shaders.geometry ? 1 : 3, 1, 0, 0);
+    });
+    return {As<float>(gpu.ReadTexture(color.Get(), D3D12_RESOURCE_STATE_RENDER_TARGET)),
+            As<float>(gpu.ReadTexture(depth.Get(), D3D12_RESOURCE_STATE_DEPTH_WRITE))};
   }
+
+  TestDevice gpu;
 };
 
 TEST_F(Stages, PixelsAreWhatTheExecutorGives) {
   const Translated vertex = TranslateText("vs", kFullScreen);
+  shader_executor::Resources resources;
+  resources.textures = {{1, MakeTexture(3, 3)}, {2, MakeTexture(4, 1)}, {3, MakeTexture(6, 1)}};
   for (const PixelCase& test : kPixelCases) {
     const Translated pixel =
         TranslateText("ps", std::string("dcl_resource t1 2darray float\ndcl_resource t2 3d float\n"
@@ -129,16 +147,7 @@ TEST_F(Stages, PixelsAreWhatTheExecutorGives) {
                                         "dcl_input_ps_sgv v2.x constant uint is_front_face\n"
                                         "dcl_output o0.xyzw\ndcl_temps 2\n") +
                                 test.code + "\nret\n");
-    const Picture picture = Runner::Get().Render({
-        .modules = {{VK_SHADER_STAGE_VERTEX_BIT, vertex.shader.spirv},
-                    {VK_SHADER_STAGE_FRAGMENT_BIT, pixel.shader.spirv}},
-        .resources = {.descriptors = Bind(pixel.shader.bindings)},
-    });
-
-    shader_executor::Resources resources;
-    for (uint32_t i = 0; i < std::size(kTextures); ++i) {
-      resources.textures[i + 1] = MakeTexture(kTextures[i]);
-    }
+    const Picture picture = Render({.vertex = vertex, .pixel = pixel}, resources);
     for (uint32_t quad = 0; quad < kSize * kSize / 4; ++quad) {
       std::array<Lane, 4> lanes;
       std::array<uint32_t, 4> places;
@@ -155,8 +164,7 @@ TEST_F(Stages, PixelsAreWhatTheExecutorGives) {
         for (uint32_t component = 0; component < 4; ++component) {
           const float expected =
               lanes[i].discarded ? 0 : std::bit_cast<float>(lanes[i].outputs[0][component]);
-          const float actual = std::bit_cast<float>(picture.color[4 * places[i] + component]);
-          EXPECT_NEAR(expected, actual, test.tolerance + 1e-6f)
+          EXPECT_NEAR(expected, picture.color[4 * places[i] + component], test.tolerance + 1e-6f)
               << test.code << "\npixel " << places[i] << " component " << component;
         }
       }
@@ -176,14 +184,11 @@ TEST_F(Stages, PixelsWriteDepthAndCoverage) {
   for (const std::string shader : kShaders) {
     const Translated pixel =
         TranslateText("ps", shader + "lt r0.x, v0.y, l(0.5)\nmov oMask, r0.x\nret\n");
-    const Picture picture = Runner::Get().Render({
-        .modules = {{VK_SHADER_STAGE_VERTEX_BIT, vertex.shader.spirv},
-                    {VK_SHADER_STAGE_FRAGMENT_BIT, pixel.shader.spirv}},
-    });
+    const Picture picture = Render({.vertex = vertex, .pixel = pixel});
     for (uint32_t i = 0; i < kSize * kSize; ++i) {
       const bool covered = i / kSize < kSize / 2;
       EXPECT_NEAR(picture.depth[i], covered ? (i % kSize + 0.5f) / kSize : 1, 1e-6f) << i;
-      EXPECT_EQ(picture.color[4 * i], covered ? F(1) : 0) << i;
+      EXPECT_EQ(picture.color[4 * i], covered ? 1 : 0) << i;
     }
   }
 }
@@ -212,15 +217,9 @@ TEST_F(Stages, GeometryShadersExpandPointsAndPassDistances) {
   const Translated geometry = TranslateText("gs", text + "cut_stream m0\nret\n");
   const Translated pixel =
       TranslateText("ps", "dcl_input_ps v0.xyzw linear\ndcl_output o0.xyzw\nmov o0, v0\nret\n");
-  const Picture picture = Runner::Get().Render({
-      .modules = {{VK_SHADER_STAGE_VERTEX_BIT, vertex.shader.spirv},
-                  {VK_SHADER_STAGE_GEOMETRY_BIT, geometry.shader.spirv},
-                  {VK_SHADER_STAGE_FRAGMENT_BIT, pixel.shader.spirv}},
-      .topology = VK_PRIMITIVE_TOPOLOGY_POINT_LIST,
-      .vertex_count = 1,
-  });
+  const Picture picture = Render({.vertex = vertex, .geometry = &geometry, .pixel = pixel});
   for (uint32_t i = 0; i < kSize * kSize; ++i) {
-    EXPECT_EQ(picture.color[4 * i + 2], i % kSize < kSize / 2 ? 0 : F(3)) << i;
+    EXPECT_EQ(picture.color[4 * i + 2], i % kSize < kSize / 2 ? 0 : 3) << i;
   }
 }
 

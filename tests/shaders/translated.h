@@ -7,10 +7,10 @@
 #include "shader/translator.h"
 
 struct Translated {
+  std::vector<uint8_t> container;
   platform::shader::Shader shader;
   platform::shader::Program program;
 };
 
 // Assembles, translates and validates; fails the test where that does not work.
-Translated TranslateText(std::string_view profile, std::string_view text,
-                         const platform::shader::Options& options = {});
+Translated TranslateText(std::string_view profile, std::string_view text);

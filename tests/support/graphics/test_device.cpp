@@ -130,22 +130,27 @@ ComPtr<ID3D12Resource> TestDevice::CreateTexture(const D3D12_RESOURCE_DESC& desc
 ComPtr<ID3D12Resource> TestDevice::CreateTexture(const D3D12_RESOURCE_DESC& desc,
                                                  std::span<const uint8_t> bytes) {
   ComPtr<ID3D12Resource> texture = CreateTexture(desc);
-  D3D12_PLACED_SUBRESOURCE_FOOTPRINT layout;
-  UINT rows;
-  UINT64 row_size;
-  UINT64 size;
-  device->GetCopyableFootprints(&desc, 0, 1, 0, &layout, &rows, &row_size, &size);
-  std::vector<uint8_t> padded(size);
-  for (UINT row = 0; row < rows * layout.Footprint.Depth; ++row) {
-    std::memcpy(&padded[row * layout.Footprint.RowPitch], &bytes[row * row_size], row_size);
+  for (UINT part = 0; !bytes.empty(); ++part) {
+    D3D12_PLACED_SUBRESOURCE_FOOTPRINT layout;
+    UINT rows;
+    UINT64 row_size;
+    UINT64 size;
+    device->GetCopyableFootprints(&desc, part, 1, 0, &layout, &rows, &row_size, &size);
+    rows *= layout.Footprint.Depth;
+    std::vector<uint8_t> padded(size);
+    for (UINT row = 0; row < rows; ++row) {
+      std::memcpy(&padded[row * layout.Footprint.RowPitch], &bytes[row * row_size], row_size);
+    }
+    bytes = bytes.subspan(rows * row_size);
+    const ComPtr<ID3D12Resource> upload = CreateUpload(padded);
+    Run([&](ID3D12GraphicsCommandList& commands) {
+      const D3D12_TEXTURE_COPY_LOCATION to{
+          texture.Get(), D3D12_TEXTURE_COPY_TYPE_SUBRESOURCE_INDEX, {.SubresourceIndex = part}};
+      const D3D12_TEXTURE_COPY_LOCATION from{
+          upload.Get(), D3D12_TEXTURE_COPY_TYPE_PLACED_FOOTPRINT, {layout}};
+      commands.CopyTextureRegion(&to, 0, 0, 0, &from, nullptr);
+    });
   }
-  const ComPtr<ID3D12Resource> upload = CreateUpload(padded);
-  Run([&](ID3D12GraphicsCommandList& commands) {
-    const D3D12_TEXTURE_COPY_LOCATION to{texture.Get(), D3D12_TEXTURE_COPY_TYPE_SUBRESOURCE_INDEX};
-    const D3D12_TEXTURE_COPY_LOCATION from{
-        upload.Get(), D3D12_TEXTURE_COPY_TYPE_PLACED_FOOTPRINT, {layout}};
-    commands.CopyTextureRegion(&to, 0, 0, 0, &from, nullptr);
-  });
   return texture;
 }
 

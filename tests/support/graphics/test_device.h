@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstdint>
+#include <cstring>
 #include <functional>
 #include <span>
 #include <string>
@@ -17,6 +18,13 @@ using platform::ComPtr;
 template <class T>
 std::span<const uint8_t> Bytes(const T& items) {
   return {reinterpret_cast<const uint8_t*>(std::data(items)), std::size(items) * sizeof items[0]};
+}
+
+template <class T>
+std::vector<T> As(const std::vector<uint8_t>& bytes) {
+  std::vector<T> items(bytes.size() / sizeof(T));
+  std::memcpy(items.data(), bytes.data(), items.size() * sizeof(T));
+  return items;
 }
 
 template <class T>
@@ -61,7 +69,7 @@ class TestDevice {
                                       D3D12_RESOURCE_FLAGS flags = 0);
   ComPtr<ID3D12Resource> CreateUpload(std::span<const uint8_t> bytes);
   ComPtr<ID3D12Resource> CreateTexture(const D3D12_RESOURCE_DESC& desc);
-  // `bytes`: the first subresource, its rows without gaps.
+  // `bytes`: the first subresources, their rows without gaps.
   ComPtr<ID3D12Resource> CreateTexture(const D3D12_RESOURCE_DESC& desc,
                                        std::span<const uint8_t> bytes);
   Descriptors CreateDescriptors(D3D12_DESCRIPTOR_HEAP_TYPE type, UINT count);
