@@ -5,6 +5,7 @@
 // With the name of a file in SCENE_PICTURE the test writes the picture there, too.
 #include <png.h>
 
+#include <array>
 #include <cmath>
 #include <cstdlib>
 #include <cstring>
@@ -73,7 +74,7 @@ Mesh MakeRing() {
 }
 
 // Tilted towards the viewer, in perspective: the rows of the transform.
-std::vector<float> MakeTransform() {
+std::array<std::array<float, 4>, 4> MakeTransform() {
   const float tilt = 0.9f;
   const float s = std::sin(tilt);
   const float c = std::cos(tilt);
@@ -83,22 +84,12 @@ std::vector<float> MakeTransform() {
   constexpr float kZoom = 1.8f;
   const float aspect = static_cast<float>(kHeight) / kWidth;
   const float depth = kFar / (kFar - kNear);
-  return {kZoom * aspect,
-          0,
-          0,
-          0,  //
-          0,
-          kZoom * c,
-          -s * depth,
-          -s,
-          0,
-          kZoom * s,
-          c * depth,
-          c,
-          0,
-          kZoom * .3f,
-          (kDistance - kNear) * depth,
-          kDistance};
+  return {{
+      {kZoom * aspect, 0, 0, 0},
+      {0, kZoom * c, -s * depth, -s},
+      {0, kZoom * s, c * depth, c},
+      {0, kZoom * 0.3f, (kDistance - kNear) * depth, kDistance},
+  }};
 }
 
 std::vector<uint32_t> MakeChecks(UINT size) {
@@ -210,7 +201,7 @@ class Scene {
                               .DepthFunc = D3D12_COMPARISON_FUNC_LESS};
     list.SetPipelineState(Keep(gpu_.CreatePipeline(desc)));
     list.SetGraphicsRootSignature(root);
-    const std::vector<float> transform = MakeTransform();
+    const auto transform = MakeTransform();
     list.SetGraphicsRootConstantBufferView(
         0, Keep(gpu_.CreateUpload(Bytes(transform)))->GetGPUVirtualAddress());
     ID3D12DescriptorHeap* const heaps[] = {views_.heap.Get()};

@@ -342,30 +342,25 @@ VkSampler Device::FindSampler(const D3D12_SAMPLER_DESC& desc) {
 }
 
 std::shared_ptr<Image> Device::BlankImage(bool is_volume) {
-  std::shared_ptr<Image> created;
-  {
-    const std::lock_guard lock(lock_);
-    std::shared_ptr<Image>& image = blank_images_[is_volume];
-    if (image) return image;
-    image = Image::Create(
-        memory_,
-        {
-            .sType = VK_STRUCTURE_TYPE_IMAGE_CREATE_INFO,
-            .flags = is_volume ? 0 : VkImageCreateFlags{VK_IMAGE_CREATE_CUBE_COMPATIBLE_BIT},
-            .imageType = is_volume ? VK_IMAGE_TYPE_3D : VK_IMAGE_TYPE_2D,
-            .format = VK_FORMAT_R8G8B8A8_UNORM,
-            .extent = {1, 1, 1},
-            .mipLevels = 1,
-            .arrayLayers = is_volume ? 1u : 6u,
-            .samples = VK_SAMPLE_COUNT_1_BIT,
-            .usage = VK_IMAGE_USAGE_SAMPLED_BIT | VK_IMAGE_USAGE_TRANSFER_DST_BIT,
-        });
-    created = image;
+  const std::lock_guard lock(lock_);
+  std::shared_ptr<Image>& image = blank_images_[is_volume];
+  if (image) return image;
+  const VkImageCreateInfo info{
+      .sType = VK_STRUCTURE_TYPE_IMAGE_CREATE_INFO,
+      .flags = is_volume ? 0 : VkImageCreateFlags{VK_IMAGE_CREATE_CUBE_COMPATIBLE_BIT},
+      .imageType = is_volume ? VK_IMAGE_TYPE_3D : VK_IMAGE_TYPE_2D,
+      .format = VK_FORMAT_R8G8B8A8_UNORM,
+      .extent = {1, 1, 1},
+      .mipLevels = 1,
+      .arrayLayers = is_volume ? 1u : 6u,
+      .samples = VK_SAMPLE_COUNT_1_BIT,
+      .usage = VK_IMAGE_USAGE_SAMPLED_BIT | VK_IMAGE_USAGE_TRANSFER_DST_BIT,
+  };
+  image = Image::Create(memory_, info);
+  if (image) {
+    new_memory_.push_back({.image = image, .aspects = VK_IMAGE_ASPECT_COLOR_BIT, .zeroed = true});
   }
-  if (created) {
-    Initialize({.image = created, .aspects = VK_IMAGE_ASPECT_COLOR_BIT, .zeroed = true});
-  }
-  return created;
+  return image;
 }
 
 void Device::Lose(HRESULT reason) {

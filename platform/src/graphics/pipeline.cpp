@@ -48,90 +48,6 @@ constexpr VkDescriptorType DescriptorTypeOf(BindingType type) {
   }
 }
 
-constexpr VkCompareOp CompareOf(D3D12_COMPARISON_FUNC function) {
-  return function >= D3D12_COMPARISON_FUNC_NEVER && function <= D3D12_COMPARISON_FUNC_ALWAYS
-             ? static_cast<VkCompareOp>(function - D3D12_COMPARISON_FUNC_NEVER)
-             : VK_COMPARE_OP_ALWAYS;
-}
-
-constexpr VkStencilOp StencilOf(D3D12_STENCIL_OP operation) {
-  switch (operation) {
-    case D3D12_STENCIL_OP_ZERO:
-      return VK_STENCIL_OP_ZERO;
-    case D3D12_STENCIL_OP_REPLACE:
-      return VK_STENCIL_OP_REPLACE;
-    case D3D12_STENCIL_OP_INCR_SAT:
-      return VK_STENCIL_OP_INCREMENT_AND_CLAMP;
-    case D3D12_STENCIL_OP_DECR_SAT:
-      return VK_STENCIL_OP_DECREMENT_AND_CLAMP;
-    case D3D12_STENCIL_OP_INVERT:
-      return VK_STENCIL_OP_INVERT;
-    case D3D12_STENCIL_OP_INCR:
-      return VK_STENCIL_OP_INCREMENT_AND_WRAP;
-    case D3D12_STENCIL_OP_DECR:
-      return VK_STENCIL_OP_DECREMENT_AND_WRAP;
-    default:
-      return VK_STENCIL_OP_KEEP;
-  }
-}
-
-VkStencilOpState StencilStateOf(const D3D12_DEPTH_STENCILOP_DESC& face, UINT8 read, UINT8 write) {
-  return {
-      .failOp = StencilOf(face.StencilFailOp),
-      .passOp = StencilOf(face.StencilPassOp),
-      .depthFailOp = StencilOf(face.StencilDepthFailOp),
-      .compareOp = CompareOf(face.StencilFunc),
-      .compareMask = read,
-      .writeMask = write,
-  };
-}
-
-constexpr VkBlendFactor FactorOf(D3D12_BLEND blend) {
-  switch (blend) {
-    case D3D12_BLEND_ONE:
-      return VK_BLEND_FACTOR_ONE;
-    case D3D12_BLEND_SRC_COLOR:
-      return VK_BLEND_FACTOR_SRC_COLOR;
-    case D3D12_BLEND_INV_SRC_COLOR:
-      return VK_BLEND_FACTOR_ONE_MINUS_SRC_COLOR;
-    case D3D12_BLEND_SRC_ALPHA:
-      return VK_BLEND_FACTOR_SRC_ALPHA;
-    case D3D12_BLEND_INV_SRC_ALPHA:
-      return VK_BLEND_FACTOR_ONE_MINUS_SRC_ALPHA;
-    case D3D12_BLEND_DEST_ALPHA:
-      return VK_BLEND_FACTOR_DST_ALPHA;
-    case D3D12_BLEND_INV_DEST_ALPHA:
-      return VK_BLEND_FACTOR_ONE_MINUS_DST_ALPHA;
-    case D3D12_BLEND_DEST_COLOR:
-      return VK_BLEND_FACTOR_DST_COLOR;
-    case D3D12_BLEND_INV_DEST_COLOR:
-      return VK_BLEND_FACTOR_ONE_MINUS_DST_COLOR;
-    case D3D12_BLEND_SRC_ALPHA_SAT:
-      return VK_BLEND_FACTOR_SRC_ALPHA_SATURATE;
-    case D3D12_BLEND_BLEND_FACTOR:
-      return VK_BLEND_FACTOR_CONSTANT_COLOR;
-    case D3D12_BLEND_INV_BLEND_FACTOR:
-      return VK_BLEND_FACTOR_ONE_MINUS_CONSTANT_COLOR;
-    default:
-      return VK_BLEND_FACTOR_ZERO;
-  }
-}
-
-constexpr VkBlendOp OperationOf(D3D12_BLEND_OP operation) {
-  switch (operation) {
-    case D3D12_BLEND_OP_SUBTRACT:
-      return VK_BLEND_OP_SUBTRACT;
-    case D3D12_BLEND_OP_REV_SUBTRACT:
-      return VK_BLEND_OP_REVERSE_SUBTRACT;
-    case D3D12_BLEND_OP_MIN:
-      return VK_BLEND_OP_MIN;
-    case D3D12_BLEND_OP_MAX:
-      return VK_BLEND_OP_MAX;
-    default:
-      return VK_BLEND_OP_ADD;
-  }
-}
-
 // Says what is wrong with a description; null when it is sound.
 const char* Check(const D3D12_GRAPHICS_PIPELINE_STATE_DESC& desc,
                   const VkPhysicalDeviceLimits& limits) {
@@ -252,7 +168,9 @@ HRESULT Pipeline::CreateGraphics(Device& device, const D3D12_GRAPHICS_PIPELINE_S
     if (format == VK_FORMAT_UNDEFINED) return E_INVALIDARG;
     pipeline->targets_.depth_stencil = device.vulkan().Offered(format);
   }
-  pipeline->NoteFixedFunctions(desc);
+  pipeline->topology_type_ = desc.PrimitiveTopologyType;
+  pipeline->cuts_strips_ = desc.IBStripCutValue != D3D12_INDEX_BUFFER_STRIP_CUT_VALUE_DISABLED;
+  pipeline->fixed_functions_ = FixedFunctionsOf(desc);
   if (!pipeline->For(pipeline->targets_)) return E_OUTOFMEMORY;
   *result = std::move(pipeline);
   return S_OK;
@@ -450,59 +368,6 @@ HRESULT Pipeline::CreateLayouts() {
              : E_OUTOFMEMORY;
 }
 
-void Pipeline::NoteFixedFunctions(const D3D12_GRAPHICS_PIPELINE_STATE_DESC& desc) {
-  topology_type_ = desc.PrimitiveTopologyType;
-  cuts_strips_ = desc.IBStripCutValue != D3D12_INDEX_BUFFER_STRIP_CUT_VALUE_DISABLED;
-  samples_ = static_cast<VkSampleCountFlagBits>(desc.SampleDesc.Count);
-  sample_mask_ = desc.SampleMask;
-  alpha_to_coverage_ = desc.BlendState.AlphaToCoverageEnable;
-
-  const D3D12_RASTERIZER_DESC& raster = desc.RasterizerState;
-  clips_depth_ = raster.DepthClipEnable;
-  rasterization_ = {
-      .sType = VK_STRUCTURE_TYPE_PIPELINE_RASTERIZATION_STATE_CREATE_INFO,
-      .depthClampEnable = true,  // depths always end at the viewport's
-      .polygonMode = raster.FillMode == D3D12_FILL_MODE_WIREFRAME ? VK_POLYGON_MODE_LINE
-                                                                  : VK_POLYGON_MODE_FILL,
-      .cullMode = raster.CullMode == D3D12_CULL_MODE_FRONT  ? VK_CULL_MODE_FRONT_BIT
-                  : raster.CullMode == D3D12_CULL_MODE_BACK ? VK_CULL_MODE_BACK_BIT
-                                                            : VK_CULL_MODE_NONE,
-      .frontFace =
-          raster.FrontCounterClockwise ? VK_FRONT_FACE_COUNTER_CLOCKWISE : VK_FRONT_FACE_CLOCKWISE,
-      .depthBiasEnable = raster.DepthBias != 0 || raster.SlopeScaledDepthBias != 0,
-      .depthBiasConstantFactor = static_cast<float>(raster.DepthBias),
-      .depthBiasClamp = raster.DepthBiasClamp,
-      .depthBiasSlopeFactor = raster.SlopeScaledDepthBias,
-      .lineWidth = 1,
-  };
-
-  const D3D12_DEPTH_STENCIL_DESC& depth = desc.DepthStencilState;
-  depth_stencil_ = {
-      .sType = VK_STRUCTURE_TYPE_PIPELINE_DEPTH_STENCIL_STATE_CREATE_INFO,
-      .depthTestEnable = depth.DepthEnable != 0,
-      .depthWriteEnable = depth.DepthEnable && depth.DepthWriteMask == D3D12_DEPTH_WRITE_MASK_ALL,
-      .depthCompareOp = CompareOf(depth.DepthFunc),
-      .stencilTestEnable = depth.StencilEnable != 0,
-      .front = StencilStateOf(depth.FrontFace, depth.StencilReadMask, depth.StencilWriteMask),
-      .back = StencilStateOf(depth.BackFace, depth.StencilReadMask, depth.StencilWriteMask),
-  };
-
-  for (size_t i = 0; i < blending_.size(); ++i) {
-    const D3D12_RENDER_TARGET_BLEND_DESC& target =
-        desc.BlendState.RenderTarget[desc.BlendState.IndependentBlendEnable ? i : 0];
-    blending_[i] = {
-        .blendEnable = target.BlendEnable != 0,
-        .srcColorBlendFactor = FactorOf(target.SrcBlend),
-        .dstColorBlendFactor = FactorOf(target.DestBlend),
-        .colorBlendOp = OperationOf(target.BlendOp),
-        .srcAlphaBlendFactor = FactorOf(target.SrcBlendAlpha),
-        .dstAlphaBlendFactor = FactorOf(target.DestBlendAlpha),
-        .alphaBlendOp = OperationOf(target.BlendOpAlpha),
-        .colorWriteMask = target.RenderTargetWriteMask,
-    };
-  }
-}
-
 VkPipeline Pipeline::For(const TargetFormats& targets) {
   const std::lock_guard lock(variants_lock_);
   for (const auto& [formats, variant] : variants_) {
@@ -557,20 +422,20 @@ VkPipeline Pipeline::CreateVariant(const TargetFormats& targets) const {
   };
   const VkPipelineRasterizationDepthClipStateCreateInfoEXT depth_clip{
       .sType = VK_STRUCTURE_TYPE_PIPELINE_RASTERIZATION_DEPTH_CLIP_STATE_CREATE_INFO_EXT,
-      .depthClipEnable = clips_depth_,
+      .depthClipEnable = fixed_functions_.clips_depth,
   };
-  VkPipelineRasterizationStateCreateInfo rasterization = rasterization_;
+  VkPipelineRasterizationStateCreateInfo rasterization = fixed_functions_.rasterization;
   rasterization.pNext = &depth_clip;
   const VkPipelineMultisampleStateCreateInfo multisample{
       .sType = VK_STRUCTURE_TYPE_PIPELINE_MULTISAMPLE_STATE_CREATE_INFO,
-      .rasterizationSamples = samples_,
+      .rasterizationSamples = fixed_functions_.samples,
       .sampleShadingEnable = runs_per_sample,
       .minSampleShading = 1,
-      .pSampleMask = &sample_mask_,
-      .alphaToCoverageEnable = alpha_to_coverage_,
+      .pSampleMask = &fixed_functions_.sample_mask,
+      .alphaToCoverageEnable = fixed_functions_.alpha_to_coverage,
   };
 
-  auto blending = blending_;
+  auto blending = fixed_functions_.blending;
   uint32_t color_count = 0;
   for (uint32_t i = 0; i < targets.colors.size(); ++i) {
     if (targets.colors[i] == VK_FORMAT_UNDEFINED) continue;
@@ -618,7 +483,7 @@ VkPipeline Pipeline::CreateVariant(const TargetFormats& targets) const {
       .pViewportState = &viewport,
       .pRasterizationState = &rasterization,
       .pMultisampleState = &multisample,
-      .pDepthStencilState = &depth_stencil_,
+      .pDepthStencilState = &fixed_functions_.depth_stencil,
       .pColorBlendState = &blend,
       .pDynamicState = &dynamic,
       .layout = layout_,

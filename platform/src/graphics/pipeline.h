@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "com_object.h"
+#include "fixed_functions.h"
 #include "root_signature.h"
 #include "shader/translator.h"
 
@@ -65,7 +66,7 @@ class Pipeline final : public NamedObject<ID3D12PipelineState> {
   VkPipeline For(const TargetFormats& targets);
 
   const TargetFormats& targets() const { return targets_; }
-  VkSampleCountFlagBits samples() const { return samples_; }
+  VkSampleCountFlagBits samples() const { return fixed_functions_.samples; }
   D3D12_PRIMITIVE_TOPOLOGY_TYPE topology_type() const { return topology_type_; }
   // Whether lists are cut by an index of all ones when the topology is a strip.
   bool cuts_strips() const { return cuts_strips_; }
@@ -80,7 +81,6 @@ class Pipeline final : public NamedObject<ID3D12PipelineState> {
   HRESULT Link();
   HRESULT ReadInputLayout(const D3D12_INPUT_LAYOUT_DESC& layout);
   HRESULT CreateLayouts();
-  void NoteFixedFunctions(const D3D12_GRAPHICS_PIPELINE_STATE_DESC& desc);
   VkPipeline CreateVariant(const TargetFormats& targets) const;
 
   struct StageCode {
@@ -101,17 +101,11 @@ class Pipeline final : public NamedObject<ID3D12PipelineState> {
   VkPipelineLayout layout_ = VK_NULL_HANDLE;
 
   TargetFormats targets_;
-  VkSampleCountFlagBits samples_ = VK_SAMPLE_COUNT_1_BIT;
-  VkSampleMask sample_mask_ = 0;
+  FixedFunctions fixed_functions_;
   bool cuts_strips_ = false;
   D3D12_PRIMITIVE_TOPOLOGY_TYPE topology_type_{};
   std::vector<VkVertexInputBindingDescription> vertex_buffers_;
   std::vector<VkVertexInputAttributeDescription> vertex_elements_;
-  VkPipelineRasterizationStateCreateInfo rasterization_{};
-  bool clips_depth_ = true;
-  VkPipelineDepthStencilStateCreateInfo depth_stencil_{};
-  std::array<VkPipelineColorBlendAttachmentState, 8> blending_{};
-  bool alpha_to_coverage_ = false;
 
   std::mutex variants_lock_;
   std::vector<std::pair<TargetFormats, VkPipeline>> variants_;

@@ -219,17 +219,7 @@ class Executor {
   void Block(size_t& next, uint32_t& mask, Jumps& jumps) {
     while (next < program_.instructions.size()) {
       const Instruction& instruction = program_.instructions[next];
-      switch (instruction.opcode) {
-        case Opcode::kElse:
-        case Opcode::kEndIf:
-        case Opcode::kEndLoop:
-        case Opcode::kEndSwitch:
-        case Opcode::kCase:
-        case Opcode::kDefault:
-          return;
-        default:
-          break;
-      }
+      if (IsEnd(instruction.opcode)) return;
       ++next;
       Statement(instruction, next, mask, jumps);
     }
@@ -304,18 +294,14 @@ class Executor {
     uint32_t labelled = 0;
     int depth = 1;
     for (size_t i = next; depth > 0; ++i) {
-      const Opcode opcode = At(i);
-      if (depth == 1 && opcode == Opcode::kCase) labelled |= Matching(i, selectors);
-      if (opcode == Opcode::kIf || opcode == Opcode::kLoop || opcode == Opcode::kSwitch) ++depth;
-      if (opcode == Opcode::kEndIf || opcode == Opcode::kEndLoop || opcode == Opcode::kEndSwitch) {
-        --depth;
-      }
+      if (depth == 1 && At(i) == Opcode::kCase) labelled |= Matching(i, selectors);
+      depth += DepthChange(At(i));
     }
     uint32_t after = mask & ~labelled;
     uint32_t broken = 0;
     while (At(next) != Opcode::kEndSwitch) {
       uint32_t entering = 0;
-      for (; At(next) == Opcode::kCase || At(next) == Opcode::kDefault; ++next) {
+      for (; IsLabel(At(next)); ++next) {
         if (At(next) == Opcode::kDefault) {
           entering |= mask & ~labelled;
           after = 0;
@@ -521,17 +507,6 @@ class Executor {
 
   // Textures
 
-  ViewDimension DimensionOf(const Operand& operand) const {
-    const auto registers = operand.type == OperandType::kResource ? RegisterClass::kResource
-                                                                  : RegisterClass::kUnorderedAccess;
-    for (const ResourceDeclaration& resource : program_.resources) {
-      if (resource.registers == registers && resource.id == operand.indices[0].value) {
-        return resource.dimension;
-      }
-    }
-    return ViewDimension::kNone;
-  }
-
   static Vector Texel(const Texture& texture, int64_t x, int64_t y, int64_t layer, uint32_t level) {
     size_t offset = 0;
     uint32_t width = texture.width;
@@ -551,7 +526,7 @@ class Executor {
   Vector ReadTexture(size_t lane, const Instruction& instruction) {
     const auto& operands = instruction.operands;
     const Operand& resource = operands[2];
-    const ViewDimension dimension = DimensionOf(resource);
+    const ViewDimension dimension = program_.FindResource(resource)->dimension;
     auto& textures =
         resource.type == OperandType::kResource ? resources_.textures : resources_.typed_outputs;
     const Texture& texture = textures[resource.indices[0].value];

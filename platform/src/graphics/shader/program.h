@@ -150,6 +150,11 @@ constexpr int DepthChange(Opcode opcode) {
   }
 }
 
+// What comes after a structure's content.
+constexpr bool IsEnd(Opcode opcode) {
+  return opcode == Opcode::kElse || IsLabel(opcode) || DepthChange(opcode) < 0;
+}
+
 enum class OperandType : uint8_t {
   kTemp = 0,
   kInput = 1,

@@ -6,14 +6,6 @@ namespace platform::shader {
 
 using spv::Op;
 
-namespace {
-
-constexpr bool IsEnd(Opcode opcode) {
-  return opcode == Opcode::kElse || IsLabel(opcode) || DepthChange(opcode) < 0;
-}
-
-}  // namespace
-
 Statements::Statements(SpirvBuilder& builder, const Program& program, Resources& resources,
                        StageInterface& interface)
     : b_(builder),
