@@ -17,6 +17,7 @@
 #include "page_table.h"
 #include "platform/error.h"
 #include "platform/names.h"
+#include "platform/rounding.h"
 
 namespace platform {
 namespace {
@@ -192,7 +193,7 @@ void* MapPages(void* base, size_t size, int flags, int file, off_t offset) {
                     MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
   if (room == MAP_FAILED) return nullptr;
   const uintptr_t start = reinterpret_cast<uintptr_t>(room);
-  const uintptr_t aligned = (start + kGranularity - 1) & ~(kGranularity - 1);
+  const uintptr_t aligned = RoundUp(start, kGranularity);
   void* mapped =
       mmap(reinterpret_cast<void*>(aligned), size, PROT_NONE, flags | MAP_FIXED, file, offset);
   if (mapped == MAP_FAILED) {
@@ -250,7 +251,7 @@ int CreateSharedMemory(uint64_t size, LPCWSTR name) {
   }
   const std::string label = name ? HostName(name) : "mapping";
   const int memory = memfd_create(label.c_str(), MFD_CLOEXEC);
-  if (memory >= 0 && ftruncate(memory, (size + kPageSize - 1) & ~(kPageSize - 1)) == 0) {
+  if (memory >= 0 && ftruncate(memory, RoundUp(size, kPageSize)) == 0) {
     return memory;
   }
   if (memory >= 0) close(memory);

@@ -15,6 +15,7 @@
 
 #include "platform/com.h"
 #include "platform/names.h"
+#include "platform/rounding.h"
 #include "thread.h"
 
 namespace platform {
@@ -85,7 +86,7 @@ HANDLE CreateThread(LPVOID, SIZE_T stack_size, LPTHREAD_START_ROUTINE routine, L
   if (stack_size != 0) {
     const SIZE_T page = sysconf(_SC_PAGESIZE);
     const SIZE_T size = std::max<SIZE_T>(stack_size, PTHREAD_STACK_MIN);
-    pthread_attr_setstacksize(&attributes, (size + page - 1) / page * page);
+    pthread_attr_setstacksize(&attributes, RoundUp(size, page));
   }
 
   auto* const thread = new Thread({routine, parameter}, flags & CREATE_SUSPENDED);
