@@ -397,18 +397,21 @@ TEST_F(ThreadTest, ExitingLeavesGuestCodeAtOnce) {
 }
 
 TEST_F(ThreadTest, TenThousandThreadsLeaveNothingBehind) {
+  constexpr uint32_t kAtOnce = 10;
   const uint32_t function = Place(ReturnContext);
-  const auto run = [&](uint32_t context) {
-    const auto thread = Start(function, context);
-    const uint32_t status = Join(thread);
-    thread->DropHandleReference();
-    return status;
+  const auto run = [&](uint32_t first_context) {
+    std::vector<object_ref<XThread>> threads;
+    for (uint32_t i = 0; i < kAtOnce; ++i) threads.push_back(Start(function, first_context + i));
+    for (uint32_t i = 0; i < kAtOnce; ++i) {
+      ASSERT_EQ(Join(threads[i]), first_context + i);
+      threads[i]->DropHandleReference();
+    }
   };
   run(0);
   const size_t objects = kernel->object_table()->CollectAllObjects().size();
   const uint32_t free_pages = memory.HeapForAddress(0x70000000)->unreserved_page_count();
   const uint32_t free_kernel_pages = memory.HeapForAddress(0x1000)->unreserved_page_count();
-  for (uint32_t i = 0; i < 10'000; ++i) ASSERT_EQ(run(i), i);
+  for (uint32_t first = 0; first < 10'000; first += kAtOnce) run(first);
   // The last thread's object may go a moment after its end.
   for (int i = 0; i < 1000 && kernel->kernel_block()->title_process.thread_count; ++i) {
     std::this_thread::sleep_for(milliseconds(1));

@@ -41,8 +41,8 @@ void Thread::Begin() {
   CatchStopSignals();
   current_thread = this;
   thread_mark.requests = &requests_;
-  id_.store(GetCurrentThreadId());
-  id_.notify_all();
+  SetId(gettid());
+  has_begun_ = true;
 }
 
 void* Thread::Run(void* argument) {
@@ -82,9 +82,8 @@ bool Thread::TryEnd() {
   return true;
 }
 
-DWORD Thread::id() const {
-  id_.wait(0);
-  return id_.load();
+void Thread::SetId(pid_t id) {
+  if (id != 0) id_ = id;
 }
 
 DWORD Thread::exit_code() const {
@@ -137,10 +136,9 @@ DWORD Thread::Suspend() {
     }
     ++requests_;
     // A thread that has not begun yet parks when it does.
-    const pid_t id = id_.load();
-    if (!is_current && id != 0) {
+    if (!is_current && has_begun_) {
       awaits_answer_ = 1;
-      tgkill(getpid(), id, kStopSignal);
+      tgkill(getpid(), id(), kStopSignal);
     }
   }
   if (is_current) {
@@ -171,18 +169,17 @@ void Thread::Terminate(DWORD exit_code) {
   FutexWake(&requests_);
   if (wait) wait->End(WAIT_FAILED, wakes);
 
-  const pid_t id = id_.load();
-  if (id == 0) return;
+  if (!has_begun_) return;
   sigevent event{};
   event.sigev_notify = SIGEV_THREAD_ID;
   event.sigev_signo = kStopSignal;
-  event._sigev_un._tid = id;
+  event._sigev_un._tid = id();
   has_end_signals_ = timer_create(CLOCK_MONOTONIC, &event, &end_signals_) == 0;
   const itimerspec times{kEndSignalPeriod, {0, 1}};
   if (has_end_signals_) {
     timer_settime(end_signals_, 0, &times, nullptr);
   } else {
-    tgkill(getpid(), id, kStopSignal);
+    tgkill(getpid(), id(), kStopSignal);
   }
 }
 

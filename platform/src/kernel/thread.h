@@ -69,8 +69,9 @@ class Thread final : public Waitable {
   bool IsSignaled(const Thread&) const override { return has_ended_; }
   bool Take(Thread&) override { return false; }
 
-  // Waits until the thread has begun.
-  DWORD id() const;
+  DWORD id() const { return id_.load(); }
+  // Whoever makes the thread need not wait until it begins. 0 changes nothing.
+  void SetId(pid_t id);
 
   // Calls `action` with the id, which may be another thread's once this one has ended: then it
   // answers false.
@@ -119,6 +120,7 @@ class Thread final : public Waitable {
   std::atomic<uint32_t> requests_;
   std::atomic<uint32_t> awaits_answer_{0};
   std::atomic<uint32_t> id_{0};
+  std::atomic<bool> has_begun_{false};
   const Start start_;
   std::deque<QueuedCall> calls_;
   DWORD exit_code_ = 0;

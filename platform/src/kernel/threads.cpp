@@ -68,6 +68,12 @@ bool SetAffinity(pid_t thread, DWORD_PTR mask) {
   return sched_setaffinity(thread, sizeof(processors), &processors) == 0;
 }
 
+// The host tells another thread's id only as a part of its clock's. 0 when the thread has ended.
+pid_t IdOf(pthread_t thread) {
+  clockid_t clock;
+  return pthread_getcpuclockid(thread, &clock) == 0 ? ~(clock >> 3) : 0;
+}
+
 DWORD_PTR SystemMask() {
   const long count = std::clamp(sysconf(_SC_NPROCESSORS_CONF), 1L, long{kMaskBits});
   return ~DWORD_PTR{0} >> (kMaskBits - count);
@@ -82,7 +88,6 @@ HANDLE CreateThread(LPVOID, SIZE_T stack_size, LPTHREAD_START_ROUTINE routine, L
                     DWORD flags, LPDWORD thread_id) {
   pthread_attr_t attributes;
   pthread_attr_init(&attributes);
-  pthread_attr_setdetachstate(&attributes, PTHREAD_CREATE_DETACHED);
   if (stack_size != 0) {
     const SIZE_T page = sysconf(_SC_PAGESIZE);
     const SIZE_T size = std::max<SIZE_T>(stack_size, PTHREAD_STACK_MIN);
@@ -101,6 +106,8 @@ HANDLE CreateThread(LPVOID, SIZE_T stack_size, LPTHREAD_START_ROUTINE routine, L
     SetLastErrorFromErrno();
     return nullptr;
   }
+  thread->SetId(IdOf(host_thread));
+  pthread_detach(host_thread);
   if (thread_id) *thread_id = thread->id();
   return HandleOf(thread);
 }
