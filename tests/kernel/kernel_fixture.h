@@ -38,12 +38,6 @@ class KernelTest : public testing::Test {
     return next_function_;
   }
 
-  template <class T>
-  T* Allocate(uint32_t* out_address) {
-    *out_address = memory.AllocKernelMemory(sizeof(T));
-    return memory.TranslateVirtual<T>(*out_address);
-  }
-
   system::object_ref<system::XThread> Start(uint32_t function, uint32_t context = 0,
                                             uint32_t flags = 0) {
     auto thread =

@@ -3,6 +3,7 @@
 
 #include <fstream>
 
+#include "empty_image.h"
 #include "kernel_fixture.h"
 #include "title_data.h"
 #include "zub/core/clock.h"
@@ -71,7 +72,7 @@ TEST_F(KernelStateTest, SlotsAreOfferedInFoursWithoutTheFirst) {
 }
 
 // An image whose header says what the kernel asks for.
-struct Image : runtime::GuestImage {
+struct Image : EmptyImage {
   Image(bool is_library, uint32_t entry) : is_library(is_library), entry(entry) {
     using namespace runtime::executable;
     const struct {
@@ -94,8 +95,6 @@ struct Image : runtime::GuestImage {
     return is_library ? 0x88000000 : GuestKernel::kImageBase;
   }
   uint32_t image_size() const override { return GuestKernel::kImageSize; }
-  uint32_t recorded_size() const override { return 0; }
-  std::span<const runtime::PeSection> pe_sections() const override { return {}; }
   const runtime::PeSection* FindPeSection(std::string_view name) const override {
     return is_library && name == text.name ? &text : nullptr;
   }
@@ -105,8 +104,6 @@ struct Image : runtime::GuestImage {
     *out_size = 0x1000;
     return name == "4156081C" && title_data;
   }
-  uint32_t FindExport(uint16_t) const override { return 0; }
-  uint32_t FindExport(std::string_view) const override { return 0; }
   std::span<const uint8_t> header() const override { return bytes; }
 
   const bool is_library;
@@ -224,10 +221,11 @@ TEST_F(KernelStateTest, RequestsAreCompletedAtOnceOrInTurn) {
   kernel->SetExecutableModule(module);
 
   uint32_t addresses[2];
-  XOVERLAPPED* requests[2];
+  MappedPtr<XOVERLAPPED> requests[2];
   object_ref<XEvent> events[2];
   for (int i = 0; i < 2; ++i) {
-    requests[i] = Allocate<XOVERLAPPED>(&addresses[i]);
+    requests[i] = guest.New<XOVERLAPPED>();
+    addresses[i] = requests[i].guest_address();
     events[i] = MakeObject<XEvent>(kernel);
     events[i]->SetupNew(false, false);
     requests[i]->event = events[i]->handle();

@@ -64,8 +64,8 @@ void RecordStart(PPCContext& ctx, uint8_t* base) {
 void ReturnContext(PPCContext&, uint8_t*) {}
 
 TEST_F(ThreadTest, StartsWithItsRecordsAndArguments) {
-  uint32_t address;
-  auto* record = Allocate<StartRecord>(&address);
+  const auto record = guest.New<StartRecord>();
+  const uint32_t address = record.guest_address();
   auto thread = system::MakeObject<XThread>(kernel, 1, Place(RecordStart), 0x82010F00, address,
                                             0x02000000 | system::kCreateSuspended, true);
   ASSERT_EQ(thread->Create(), X_STATUS_SUCCESS);
@@ -157,8 +157,8 @@ void UseEveryLock(PPCContext& ctx, uint8_t* base) {
 
 TEST_F(ThreadTest, LocksOfEveryKindKeepThreadsApart) {
   constexpr uint32_t kWorkers = 6;
-  uint32_t address;
-  auto* shared = Allocate<Shared>(&address);
+  const auto shared = guest.New<Shared>();
+  const uint32_t address = shared.guest_address();
   auto semaphore = system::MakeObject<system::XSemaphore>(kernel);
   ASSERT_TRUE(semaphore->SetupNew(3, 3));
   auto mutant = system::MakeObject<system::XMutant>(kernel);
@@ -215,8 +215,8 @@ void TakeTurns(PPCContext& ctx, uint8_t* base) {
 }
 
 TEST_F(ThreadTest, EventsHandTheTurnOver) {
-  uint32_t address;
-  auto* shared = Allocate<Shared>(&address);
+  const auto shared = guest.New<Shared>();
+  const uint32_t address = shared.guest_address();
   shared->turn[0].type = shared->turn[1].type = kSynchronizationEvent;
   shared->turn[0].signal_state = 1;
   shared->finished.header.type = kSemaphoreObject;
@@ -266,7 +266,8 @@ void WaitForCalls(PPCContext& ctx, uint8_t* base) {
 }
 
 TEST_F(ThreadTest, AlertableWaitsRunTheCallsOfTimersAndThreads) {
-  auto* record = Allocate<CallRecord>(&call_record);
+  const auto record = guest.New<CallRecord>();
+  call_record = record.guest_address();
   auto event = system::MakeObject<system::XEvent>(kernel);
   event->SetupNew(false, false);
   auto timer = system::MakeObject<system::XTimer>(kernel);
@@ -311,9 +312,11 @@ void LeaveCallBehind(PPCContext& ctx, uint8_t* base) {
 }
 
 TEST_F(ThreadTest, RecordsOfTheGuestAreFilteredAndRunDown) {
-  auto* record = Allocate<CallRecord>(&call_record);
-  uint32_t address;
-  auto* apcs = *Allocate<KAPC[4]>(&address);
+  const auto record = guest.New<CallRecord>();
+  call_record = record.guest_address();
+  const auto records = guest.New<KAPC[4]>();
+  KAPC* const apcs = *records;
+  const uint32_t address = records.guest_address();
   const uint32_t routine = Place(RecordCall);
   const uint32_t filter = Place(FilterCall);
   const auto initialize = [&](int i, const object_ref<XThread>& thread, uint32_t context) {
@@ -412,10 +415,6 @@ TEST_F(ThreadTest, TenThousandThreadsLeaveNothingBehind) {
   const uint32_t free_pages = memory.HeapForAddress(0x70000000)->unreserved_page_count();
   const uint32_t free_kernel_pages = memory.HeapForAddress(0x1000)->unreserved_page_count();
   for (uint32_t first = 0; first < 10'000; first += kAtOnce) run(first);
-  // The last thread's object may go a moment after its end.
-  for (int i = 0; i < 1000 && kernel->kernel_block()->title_process.thread_count; ++i) {
-    std::this_thread::sleep_for(milliseconds(1));
-  }
   EXPECT_EQ(memory.HeapForAddress(0x70000000)->unreserved_page_count(), free_pages);
   EXPECT_EQ(memory.HeapForAddress(0x1000)->unreserved_page_count(), free_kernel_pages);
   EXPECT_EQ(kernel->object_table()->CollectAllObjects().size(), objects);
@@ -460,8 +459,8 @@ void EndTitle(PPCContext&, uint8_t*) {
 }
 
 TEST_F(ThreadTest, ATitleEndsWithinASecondWhateverItsThreadsDo) {
-  uint32_t address;
-  auto* record = Allocate<CallRecord>(&address);
+  const auto record = guest.New<CallRecord>();
+  const uint32_t address = record.guest_address();
   record->due_time = -600'000'000;
   const uint32_t event = address;  // all zero: an event that nobody sets
   const uint32_t due_time = address + offsetof(CallRecord, due_time);

@@ -3,8 +3,8 @@
 #include <cstring>
 #include <fstream>
 
+#include "empty_image.h"
 #include "guest_kernel.h"
-#include "zub/system/guest_image.h"
 #include "zub/system/shared_library.h"
 #include "zub/system/status.h"
 
@@ -94,23 +94,13 @@ TEST_F(SystemModules, BindTheirFunctionsForTheGuest) {
 }
 
 // A guest library without code.
-struct Library : runtime::GuestImage {
-  bool IsExecutable() const override { return false; }
-  bool IsLibrary() const override { return true; }
-  uint32_t entry_point() const override { return 0; }
-  uint32_t base_address() const override { return 0x90000000; }
-  uint32_t image_size() const override { return 0x1000; }
-  uint32_t recorded_size() const override { return 0; }
-  std::span<const runtime::PeSection> pe_sections() const override { return {}; }
-  const runtime::PeSection* FindPeSection(std::string_view) const override { return nullptr; }
+struct Library : test::EmptyImage {
   bool FindResource(std::string_view name, uint32_t* address, uint32_t* size) const override {
     *address = 0x90000100;
     *size = 12;
     return name == "data";
   }
   uint32_t FindExport(uint16_t ordinal) const override { return ordinal == 7 ? 0x90000200 : 0; }
-  uint32_t FindExport(std::string_view) const override { return 0; }
-  std::span<const uint8_t> header() const override { return {}; }
 };
 
 TEST_F(SystemModules, GuestLibrariesStayUntilTheirLastUserGoes) {
