@@ -136,7 +136,8 @@ static_assert(sizeof(KDPC) == 28);
 struct KTHREAD {
   DISPATCHER_HEADER header;  // signalled once the thread has ended
   GuestListEntry mutants;
-  uint8_t unused_018[0x28];  // a KTIMER, whose wait list the next record is linked to
+  DISPATCHER_HEADER timer;  // of a KTIMER, whose wait list the next record is linked to
+  uint8_t unused_028[0x18];
   GuestListEntry timer_wait_link;
   be_u32 timer_wait_thread;
   be_u32 timer_wait_object;

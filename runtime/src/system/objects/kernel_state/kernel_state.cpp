@@ -116,29 +116,6 @@ void KernelState::SetTitleProcessType(uint8_t type) {
   kernel_block()->title_process.process_type = type;
 }
 
-void KernelState::AddThread(XThread* thread) {
-  const std::lock_guard lock(threads_mutex_);
-  threads_by_id_[thread->thread_id()] = thread;
-}
-
-void KernelState::RemoveThread(XThread* thread) {
-  const std::lock_guard lock(threads_mutex_);
-  const auto entry = threads_by_id_.find(thread->thread_id());
-  if (entry != threads_by_id_.end() && entry->second == thread) threads_by_id_.erase(entry);
-}
-
-object_ref<XThread> KernelState::FindThreadById(uint32_t thread_id) {
-  const std::lock_guard lock(threads_mutex_);
-  const auto entry = threads_by_id_.find(thread_id);
-  // An object whose last reference has gone stays in the map until its destructor gets the lock.
-  if (entry == threads_by_id_.end() || !entry->second->TryAddReference()) return nullptr;
-  return object_ref<XThread>(entry->second);
-}
-
-// A thread that starts or ends waits for whoever holds the lock.
-void KernelState::NoteThreadExecute(XThread*) { AcquireGlobalMutex(); }
-void KernelState::NoteThreadExit(XThread*) { AcquireGlobalMutex(); }
-
 void KernelState::AddTitleTerminateNotification(uint32_t routine, uint32_t priority) {
   const GlobalLock lock = AcquireGlobalMutex();
   title_terminate_notifications_.push_back({routine, priority});

@@ -1,16 +1,12 @@
-// The title's executable, the guest libraries that it loads, and the end of them all.
+// The title's executable and the guest libraries that it loads.
 
 #include <algorithm>
 #include <cstring>
 
-#include "platform/guest_code.h"
 #include "zub/core/bits.h"
-#include "zub/core/clock.h"
 #include "zub/core/global_mutex.h"
 #include "zub/core/log.h"
-#include "zub/core/log_config.h"
 #include "zub/core/text.h"
-#include "zub/filesystem/host_path_device.h"
 #include "zub/filesystem/virtual_file_system.h"
 #include "zub/system/export_tables.h"
 #include "zub/system/function_dispatcher.h"
@@ -23,7 +19,6 @@ namespace zub::system {
 namespace {
 
 constexpr uint32_t kPageSize = 0x1000;
-constexpr uint64_t kLongestTitleEndMillis = 1000;
 
 enum EntryPointReason : uint32_t { kProcessDetach = 0, kProcessAttach = 1 };
 
@@ -45,6 +40,34 @@ bool CallEntryPoint(UserModule& module, EntryPointReason reason) {
   const uint64_t arguments[] = {module.record_address(), reason, 0};
   return static_cast<uint32_t>(module.OwnerKernelState()->function_dispatcher()->ExecuteWithArgs(
       thread->thread_state(), module.entry_point(), arguments, std::size(arguments)));
+}
+
+// Loads the host library and enters its functions where the module's code lies.
+bool LoadFunctions(const UserModule& module, const RecompiledModuleRecord& record,
+                   SharedLibrary* library) {
+  if (!library->Load(record.library_path)) {
+    ZUB_ERROR(Sys, "Failed to load shared library for module '{}'", record.image_path);
+    return false;
+  }
+  const auto function = reinterpret_cast<runtime::FunctionDispatcher::RegistrationFunction>(
+      library->LookupSymbol("ZubModule_Register"));
+  if (!function) {
+    ZUB_ERROR(Sys, "ZubModule_Register not found in '{}'", record.library_path);
+    return false;
+  }
+  const runtime::PeSection* text = module.image()->FindPeSection(".text");
+  if (!text) {
+    ZUB_ERROR(Sys, "Module '{}' has no .text section", record.image_path);
+    return false;
+  }
+  runtime::FunctionDispatcher& dispatcher = *module.OwnerKernelState()->function_dispatcher();
+  if (!dispatcher.InitializeFunctionTable(text->address, text->size, module.image()->base_address(),
+                                          module.image()->image_size(), false)) {
+    ZUB_ERROR(Sys, "InitializeFunctionTable failed for module '{}'", record.image_path);
+    return false;
+  }
+  dispatcher.RegisterModule(record.guest_path, text->address, function);
+  return true;
 }
 
 }  // namespace
@@ -245,32 +268,7 @@ bool KernelState::LoadRecompiledLibrary(UserModule& module, std::string_view pat
   }
 
   SharedLibrary library;
-  const auto register_functions = [&] {
-    if (!library.Load(record->library_path)) {
-      ZUB_ERROR(Sys, "Failed to load shared library for module '{}'", record->image_path);
-      return false;
-    }
-    const auto function = reinterpret_cast<runtime::FunctionDispatcher::RegistrationFunction>(
-        library.LookupSymbol("ZubModule_Register"));
-    if (!function) {
-      ZUB_ERROR(Sys, "ZubModule_Register not found in '{}'", record->library_path);
-      return false;
-    }
-    const runtime::PeSection* text = module.image()->FindPeSection(".text");
-    if (!text) {
-      ZUB_ERROR(Sys, "Module '{}' has no .text section", record->image_path);
-      return false;
-    }
-    if (!function_dispatcher()->InitializeFunctionTable(text->address, text->size,
-                                                        module.image()->base_address(),
-                                                        module.image()->image_size(), false)) {
-      ZUB_ERROR(Sys, "InitializeFunctionTable failed for module '{}'", record->image_path);
-      return false;
-    }
-    function_dispatcher()->RegisterModule(record->guest_path, text->address, function);
-    return true;
-  };
-  const bool registered = register_functions();
+  const bool registered = LoadFunctions(module, *record, &library);
   const GlobalLock lock = AcquireGlobalMutex();
   if (registered) {
     loaded_libraries_[record->guest_path] = std::move(library);
@@ -351,59 +349,5 @@ std::optional<RecompiledModuleRecord> KernelState::FindRecompiledModule(std::str
 
 void KernelState::NoteModuleLoaded(XModule*) {}
 void KernelState::NoteModuleUnloaded(XModule*) {}
-
-// All but the caller's that have not ended.
-std::vector<object_ref<XThread>> KernelState::CollectGuestThreads() {
-  std::vector<object_ref<XThread>> threads;
-  {
-    const std::lock_guard lock(threads_mutex_);
-    for (const auto& [id, thread] : threads_by_id_) {
-      if (thread->is_guest_thread() && thread->has_host_thread() && !XThread::IsCurrent(thread) &&
-          thread->TryAddReference()) {
-        threads.emplace_back(thread);
-      }
-    }
-  }
-  std::erase_if(threads, [](const object_ref<XThread>& thread) {
-    return thread::Wait(thread->HostWaitHandle(), false, 0) != thread::WaitOutcome::kTimedOut;
-  });
-  return threads;
-}
-
-// Every thread is asked before any is waited for, and without the global lock, which one of them
-// may hold. A thread may have been making another one: so until none is left.
-void KernelState::TerminateTitle() {
-  ZUB_DEBUG(Sys, "KernelState::TerminateTitle");
-  const uint64_t deadline = thread::TickCountMillis() + kLongestTitleEndMillis;
-  bool was_running = false;
-  for (;;) {
-    const std::vector<object_ref<XThread>> threads = CollectGuestThreads();
-    if (threads.empty()) break;
-    was_running = true;
-    for (const object_ref<XThread>& thread : threads) thread->ForceTerminate(0);
-    for (const object_ref<XThread>& thread : threads) {
-      const uint64_t now = thread::TickCountMillis();
-      const int64_t timeout = deadline > now ? deadline - now : 0;
-      if (thread::Wait(thread->HostWaitHandle(), false, timeout) ==
-          thread::WaitOutcome::kTimedOut) {
-        // It would use what the caller takes down next.
-        ZUB_CRITICAL(Core, "Thread '{}' did not end; leaving the process", thread->thread_name());
-        filesystem::HostPathDevice::SettleOpenFiles();
-        LeaveProcess(EXIT_SUCCESS);
-      }
-    }
-  }
-  if (was_running) filesystem::HostPathDevice::SettleOpenFiles();
-  // Whoever has ended this thread meanwhile looks after those that it did not wait for.
-  if (platform::IsEnding()) return;
-
-  {
-    const std::lock_guard lock(threads_mutex_);
-    std::erase_if(threads_by_id_,
-                  [](const auto& entry) { return entry.second->is_guest_thread(); });
-  }
-  XThread* const caller = XThread::Current();
-  if (caller && caller->is_guest_thread()) caller->ForceTerminate(0);
-}
 
 }  // namespace zub::system

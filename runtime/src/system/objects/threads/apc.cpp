@@ -95,15 +95,15 @@ void XThread::EnqueueApc(uint32_t normal_routine, uint32_t normal_context, uint3
                                   &Record()->apc_lock, caller != nullptr);
     queued = kernel::xboxkrnl::LinkGuestApc(apc, argument1, argument2);
   }
-  if (queued) {
-    WakeForApc();
+  if (!queued) {
+    GuestMemory()->FreeKernelMemory(address);
+    ZUB_ERROR(Sys,
+              "EnqueueApc: queue rejected (thid={}, normal={:08X}, ctx={:08X}, arg1={:08X}, "
+              "arg2={:08X})",
+              thread_id_, normal_routine, normal_context, argument1, argument2);
     return;
   }
-  GuestMemory()->FreeKernelMemory(address);
-  ZUB_ERROR(Sys,
-            "EnqueueApc: queue rejected (thid={}, normal={:08X}, ctx={:08X}, arg1={:08X}, "
-            "arg2={:08X})",
-            thread_id_, normal_routine, normal_context, argument1, argument2);
+  WakeForApc();
 }
 
 void XThread::WakeForApc() {

@@ -237,10 +237,11 @@ void XThread::FillGuestThreadObject() {
   KTHREAD& record = *Record();
   record.header.type = kThreadObject;
   list_at(offsetof(KTHREAD, mutants));
-  record.timer_wait_link.next = address + 0x20;
-  record.timer_wait_link.previous = address + 0x20;
+  const uint32_t timer = address + offsetof(KTHREAD, timer);
+  record.timer_wait_link.next = timer + offsetof(DISPATCHER_HEADER, wait_list);
+  record.timer_wait_link.previous = record.timer_wait_link.next;
   record.timer_wait_thread = address;
-  record.timer_wait_object = address + 0x18;
+  record.timer_wait_object = timer;
   std::memcpy(record.timer_wait_bytes, "\x01\x00\x02\x01", 4);
   record.stack_base = stack_base_;
   record.stack_limit = stack_limit_;

@@ -1,0 +1,95 @@
+// The threads that the kernel knows, and how a title's are ended.
+
+#include "platform/guest_code.h"
+#include "zub/core/clock.h"
+#include "zub/core/global_mutex.h"
+#include "zub/core/log.h"
+#include "zub/core/log_config.h"
+#include "zub/filesystem/host_path_device.h"
+#include "zub/system/kernel_state.h"
+
+namespace zub::system {
+namespace {
+
+constexpr uint64_t kLongestTitleEndMillis = 1000;
+
+}  // namespace
+
+void KernelState::AddThread(XThread* thread) {
+  const std::lock_guard lock(threads_mutex_);
+  threads_by_id_[thread->thread_id()] = thread;
+}
+
+void KernelState::RemoveThread(XThread* thread) {
+  const std::lock_guard lock(threads_mutex_);
+  const auto entry = threads_by_id_.find(thread->thread_id());
+  if (entry != threads_by_id_.end() && entry->second == thread) threads_by_id_.erase(entry);
+}
+
+object_ref<XThread> KernelState::FindThreadById(uint32_t thread_id) {
+  const std::lock_guard lock(threads_mutex_);
+  const auto entry = threads_by_id_.find(thread_id);
+  // An object whose last reference has gone stays in the map until its destructor gets the lock.
+  if (entry == threads_by_id_.end() || !entry->second->TryAddReference()) return nullptr;
+  return object_ref<XThread>(entry->second);
+}
+
+// A thread that starts or ends waits for whoever holds the lock.
+void KernelState::NoteThreadExecute(XThread*) { AcquireGlobalMutex(); }
+void KernelState::NoteThreadExit(XThread*) { AcquireGlobalMutex(); }
+
+// All but the caller's that have not ended.
+std::vector<object_ref<XThread>> KernelState::CollectGuestThreads() {
+  std::vector<object_ref<XThread>> threads;
+  {
+    const std::lock_guard lock(threads_mutex_);
+    for (const auto& [id, thread] : threads_by_id_) {
+      if (thread->is_guest_thread() && thread->has_host_thread() && !XThread::IsCurrent(thread) &&
+          thread->TryAddReference()) {
+        threads.emplace_back(thread);
+      }
+    }
+  }
+  std::erase_if(threads, [](const object_ref<XThread>& thread) {
+    return thread::Wait(thread->HostWaitHandle(), false, 0) != thread::WaitOutcome::kTimedOut;
+  });
+  return threads;
+}
+
+// Every thread is asked before any is waited for, and without the global lock, which one of them
+// may hold. A thread may have been making another one: so until none is left.
+void KernelState::TerminateTitle() {
+  ZUB_DEBUG(Sys, "KernelState::TerminateTitle");
+  const uint64_t deadline = thread::TickCountMillis() + kLongestTitleEndMillis;
+  bool was_running = false;
+  for (;;) {
+    const std::vector<object_ref<XThread>> threads = CollectGuestThreads();
+    if (threads.empty()) break;
+    was_running = true;
+    for (const object_ref<XThread>& thread : threads) thread->ForceTerminate(0);
+    for (const object_ref<XThread>& thread : threads) {
+      const uint64_t now = thread::TickCountMillis();
+      const int64_t timeout = deadline > now ? deadline - now : 0;
+      if (thread::Wait(thread->HostWaitHandle(), false, timeout) ==
+          thread::WaitOutcome::kTimedOut) {
+        // It would use what the caller takes down next.
+        ZUB_CRITICAL(Core, "Thread '{}' did not end; leaving the process", thread->thread_name());
+        filesystem::HostPathDevice::SettleOpenFiles();
+        LeaveProcess(EXIT_SUCCESS);
+      }
+    }
+  }
+  if (was_running) filesystem::HostPathDevice::SettleOpenFiles();
+  // Whoever has ended this thread meanwhile looks after those that it did not wait for.
+  if (platform::IsEnding()) return;
+
+  {
+    const std::lock_guard lock(threads_mutex_);
+    std::erase_if(threads_by_id_,
+                  [](const auto& entry) { return entry.second->is_guest_thread(); });
+  }
+  XThread* const caller = XThread::Current();
+  if (caller && caller->is_guest_thread()) caller->ForceTerminate(0);
+}
+
+}  // namespace zub::system
