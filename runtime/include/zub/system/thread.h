@@ -133,11 +133,13 @@ class XThread : public XObject {
   bool Restore(stream::ByteStream* stream);
 
   void KeepThreadId(uint32_t id);
+  bool AllocateGuestRecords();
   bool ReserveGuestStack(uint32_t size);
   void ReleaseGuestStack();
   void ReserveTlsBlock();
   void FillGuestThreadObject();
   void FillProcessorRecord();
+  void LinkToProcess();
   void UnlinkFromProcess();
   bool StartHostThread(void (XThread::*entry)());
   void BindHostThread();

@@ -76,34 +76,34 @@ XThread::~XThread() {
   ReleaseGuestStack();
 }
 
-X_STATUS XThread::Create() {
+bool XThread::AllocateGuestRecords() {
   if (!AllocateGuestObject(sizeof(KTHREAD))) {
     ZUB_WARN(Sys, "Unable to allocate thread object");
-    return X_STATUS_NO_MEMORY;
+    return false;
   }
-  if (!ReserveGuestStack(stack_size_)) return X_STATUS_NO_MEMORY;
+  if (!ReserveGuestStack(stack_size_)) return false;
   apc_scratch_address_ = GuestMemory()->AllocKernelMemory(kApcScratchSize);
   ReserveTlsBlock();
   if (!tls_block_address_ || !apc_scratch_address_) {
     ZUB_WARN(Sys, "Unable to allocate thread local storage block");
-    return X_STATUS_NO_MEMORY;
+    return false;
   }
   kpcr_address_ = GuestMemory()->AllocKernelMemory(sizeof(KPCR));
-  if (!kpcr_address_) {
-    ZUB_WARN(Sys, "Unable to allocate thread state block");
-    return X_STATUS_NO_MEMORY;
-  }
+  if (!kpcr_address_) ZUB_WARN(Sys, "Unable to allocate thread state block");
+  return kpcr_address_;
+}
+
+X_STATUS XThread::Create() {
+  if (!AllocateGuestRecords()) return X_STATUS_NO_MEMORY;
   thread_state_ =
       std::make_unique<GuestThreadState>(thread_id_, stack_base_, kpcr_address_, GuestMemory());
   if (FLAGS(log_noisy)) {
     ZUB_DEBUG(Sys, "XThread{:08X} ({:X}) Stack: {:08X}-{:08X}", handle(), thread_id_, stack_limit_,
               stack_base_);
   }
-
-  const uint8_t processor_mask = creation_flags_ >> 24;
-  const uint8_t processor = processor_mask ? HighestProcessor(processor_mask) : NextProcessor();
   FillProcessorRecord();
   FillGuestThreadObject();
+  LinkToProcess();
 
   if (!StartHostThread(&XThread::HostThreadEntry)) {
     ZUB_ERROR(Sys, "CreateThread failed");
@@ -117,7 +117,7 @@ X_STATUS XThread::Create() {
   if (creation_flags_ & (kCreateAboveNormalPriority | kCreateNormalPriority)) {
     host_thread_->SetPriority(creation_flags_ & kCreateAboveNormalPriority ? 1 : 0);
   }
-  SetActiveCpu(processor);
+  ApplyAffinity(creation_flags_ >> 24);
   if (!(creation_flags_ & kCreateSuspended)) host_thread_->Resume(nullptr);
   return X_STATUS_SUCCESS;
 }
@@ -263,19 +263,22 @@ void XThread::FillGuestThreadObject() {
   list_at(offsetof(KTHREAD, list_154));
   record.creation_flags = creation_flags_;
   record.word_17c = 1;
+}
 
+void XThread::LinkToProcess() {
   if (!process_) {
     process_ =
         OwnerKernelState()->kernel_block_address() + offsetof(GuestKernelBlock, title_process);
   }
-  auto* process = memory.TranslateVirtual<KPROCESS>(process_);
+  KTHREAD& record = *Record();
+  auto* process = GuestMemory()->TranslateVirtual<KPROCESS>(process_);
   record.process = process_;
   record.creation_process_type = process->process_type;
   record.process_type = process->process_type;
   const kernel::xboxkrnl::GuestSpinLockGuard lock(*thread_state_->context(),
                                                   &process->thread_list_lock);
-  InsertListEntryBefore(memory, process_ + offsetof(KPROCESS, threads),
-                        address + offsetof(KTHREAD, process_link));
+  InsertListEntryBefore(*GuestMemory(), process_ + offsetof(KPROCESS, threads),
+                        guest_object() + offsetof(KTHREAD, process_link));
   process->thread_count += 1;
   linked_to_process_ = true;
 }
