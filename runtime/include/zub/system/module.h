@@ -42,7 +42,6 @@ class XModule : public XObject {
 
   static object_ref<XModule> FromGuestModuleHandle(KernelState* kernel_state,
                                                    const ModuleRecord* record);
-  static uint32_t HandleOfGuestModule(const ModuleRecord* record) { return record->handle; }
 
   void AnnounceLoad();
   void AnnounceUnload();

@@ -55,8 +55,6 @@ class XThread : public XObject {
 
   uint32_t thread_id() const { return thread_id_; }
   bool is_guest_thread() const { return guest_thread_; }  // false for XHostThread
-  bool is_main_thread() const { return main_thread_; }
-  bool is_running() const { return running_; }
   // Whether there is a host thread to end and to wait for.
   bool has_host_thread() const { return has_host_thread_.load(std::memory_order_acquire); }
   GuestThreadState* thread_state() const { return thread_state_.get(); }
@@ -64,7 +62,6 @@ class XThread : public XObject {
   uint32_t stack_base() const { return stack_base_; }
   uint32_t stack_limit() const { return stack_limit_; }
   int32_t priority() const { return priority_; }
-  thread::Thread* host_thread() const { return host_thread_.get(); }
   // Null before Create.
   KTHREAD* Record() const { return GuestRecord<KTHREAD>(); }
 

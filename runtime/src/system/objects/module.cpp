@@ -43,7 +43,7 @@ bool XModule::MatchesPath(std::string_view path) const {
 object_ref<XModule> XModule::FromGuestModuleHandle(KernelState* kernel_state,
                                                    const ModuleRecord* record) {
   if (!record) return nullptr;
-  return kernel_state->object_table()->ObjectRefForHandle<XModule>(HandleOfGuestModule(record));
+  return kernel_state->object_table()->ObjectRefForHandle<XModule>(record->handle);
 }
 
 void XModule::AnnounceLoad() { OwnerKernelState()->NoteModuleLoaded(this); }

@@ -56,13 +56,13 @@ uint64_t GuestTimeoutToMillis(int64_t timeout) {
 }
 
 uint32_t HostWaitMillis(const int64_t* timeout) {
-  if (!timeout) return INFINITE;
+  if (!timeout) return thread::kInfinite;
   uint64_t milliseconds = GuestTimeoutToMillis(*timeout);
   if (*timeout > 0) {
     const int64_t now = GuestClock::ReadGuestFileTime();
     milliseconds = *timeout > now ? (*timeout - now) / kTimeUnitsPerMilli : 0;
   }
-  return GuestClock::ScaleTimeoutMillis(std::min<uint64_t>(milliseconds, INFINITE - 1));
+  return GuestClock::ScaleTimeoutMillis(std::min<uint64_t>(milliseconds, thread::kInfinite - 1));
 }
 
 XObject::XObject(XObjectKind kind) : kind_(kind) {}
