@@ -23,7 +23,6 @@ using system::object_ref;
 using system::XObject;
 using system::XThread;
 
-constexpr uint32_t kMinimumStackSize = 0x4000;
 constexpr uint32_t kMaximumStackSize = 0xFFFFF000;  // more than there is memory for
 constexpr uint32_t kNoTlsSlot = 0xFFFFFFFF;
 
@@ -53,8 +52,8 @@ X_STATUS ExCreateThread_entry(MappedPtr<be_u32> out_handle, uint32_t stack_size,
     }
   }
   // Sizes near 4 GiB must not wrap to small ones: their creation has to fail.
-  stack_size = static_cast<uint32_t>(
-      std::clamp<uint64_t>(RoundUp(stack_size, 0x1000), kMinimumStackSize, kMaximumStackSize));
+  stack_size = static_cast<uint32_t>(std::clamp<uint64_t>(
+      RoundUp(stack_size, 0x1000), XThread::kMinimumStackSize, kMaximumStackSize));
 
   const auto thread = MakeObject<XThread>(
       kernel_state, stack_size, startup_routine, start_address, start_context, creation_flags, true,
