@@ -58,13 +58,16 @@ TEST(ShaderContainer, WrongProgramsAreRefused) {
       "dcl_temps 1\nswitch r0.x\nmov r0.x, l(1)\nendswitch\nret",  // code before the first label
       "dcl_temps 1\nswitch l(1)\ncase r0.x\nbreak\nendswitch\nret",
       "dcl_temps 1\nswitch r0.x\ncase l(1)\nbreak\ncase l(1)\nbreak\nendswitch\nret",
-      "dcl_input_sgv v0.x uint vertex_id\nret",  // another stage's value
+      "dcl_output o0.xyzw\nret",  // to no stage
       "dcl_temps 5000\nret",
       "mov v0, l(0)\nret",
   };
   for (const char* program : kPrograms) {
     EXPECT_NE(Translate(shader_assembler::Assemble("cs", program)).error, "") << program;
   }
+  EXPECT_NE(
+      Translate(shader_assembler::Assemble("ps", "dcl_input_sgv v0.x uint vertex_id\nret")).error,
+      "");
   std::string deep = "dcl_temps 1\n";
   for (int i = 0; i < 10'000; ++i) deep += "if_nz r0.x\n";
   EXPECT_NE(Translate(shader_assembler::Assemble("cs", deep)).error, "");

@@ -2,7 +2,7 @@
 //
 // Whoever walks a Program can rely on what the reader checked: every instruction has the operands
 // that its opcode asks for, every register was declared, structures are balanced and not deeper
-// than kDeepestNesting.
+// than kDeepestNesting, and a switch has each label once.
 #pragma once
 
 #include <array>

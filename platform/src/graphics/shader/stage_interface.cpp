@@ -62,6 +62,13 @@ constexpr bool CanRead(Stage stage, SystemValue value) {
 }  // namespace
 
 std::string CheckInterface(const Container& container, const Program& program) {
+  const auto declares_none = [](const auto& masks) {
+    return std::all_of(masks.begin(), masks.end(), [](uint8_t mask) { return mask == 0; });
+  };
+  if (program.stage == Stage::kCompute) {
+    const bool is_alone = declares_none(program.input_masks) && declares_none(program.output_masks);
+    return is_alone ? "" : "a compute shader has registers of a stage";
+  }
   const bool fits = std::all_of(container.inputs.begin(), container.inputs.end(),
                                 [&](const SignatureElement& element) {
                                   return !IsUsed(element, program.input_masks) ||
