@@ -115,8 +115,8 @@ struct Shader {
   bool runs_per_sample = false;       // a pixel shader that needs sample shading
 };
 
-// Takes any bytes: what is damaged or not supported is answered with an error. Of SPIR-V modules only
-// what a pipeline links is looked at; their code is passed on as it is.
+// Takes any bytes: what is damaged or not supported is answered with an error. Of SPIR-V modules
+// only what a pipeline links is looked at; their code is passed on as it is.
 Shader Translate(std::span<const uint8_t> code, const Options& options = {});
 
 }  // namespace platform::shader
