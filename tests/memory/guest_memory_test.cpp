@@ -165,6 +165,7 @@ TEST_F(GuestMemoryTest, RegionsAreCommittedProtectedAndReleasedWhole) {
   EXPECT_TRUE(heap.Protect(kBase + 0x1FFF, 2, kMemoryProtectRead, &old_protect));
   EXPECT_EQ(old_protect, kReadWrite);
   EXPECT_EQ(heap.QueryRangeAccess(kBase + 0x1000, kBase + 0x2FFF), PageAccess::kRead);
+  EXPECT_EQ(heap.QueryRangeAccess(kBase, kBase + 0x1FFF), PageAccess::kNone) << "only reserved";
   EXPECT_FALSE(heap.Protect(kBase + 0x2000, UINT32_MAX, kReadWrite));
 
   uint32_t size;

@@ -429,7 +429,9 @@ PageAccess BaseHeap::QueryRangeAccess(uint32_t first_address, uint32_t last_addr
   std::lock_guard lock(heap_mutex_);
   PageAccess access = PageAccess::kReadWrite;
   for (uint32_t page = PageOf(first_address); page <= PageOf(last_address); ++page) {
-    access = std::min(access, ToPageAccess(page_table_[page].current_protect));
+    const PageEntry entry = page_table_[page];
+    if (!entry.committed) return PageAccess::kNone;
+    access = std::min(access, ToPageAccess(entry.current_protect));
   }
   return access;
 }
