@@ -133,6 +133,14 @@ TEST_F(WriteWatchTest, ChangesOfTheMemoryAreWritesToo) {
             }).size(),
             0u);
   EXPECT_EQ(reported([&] { return heap.Release(address); }), whole);
+  // A copy may have been made while the memory was nobody's.
+  EXPECT_EQ(reported([&] {
+              uint32_t again;
+              return heap.Alloc(0x10000, 0, kMemoryAllocationReserveCommit, kMemoryProtectReadWrite,
+                                false, &again) &&
+                     again == address;
+            }),
+            whole);
 }
 
 TEST_F(WriteWatchTest, AWriteThatTheGuestMayNotMakeIsFatal) {

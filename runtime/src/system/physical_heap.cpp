@@ -60,7 +60,8 @@ bool PhysicalHeap::AllocRange(uint32_t low_address, uint32_t high_address, uint3
   Outcome granted;
   Outcome pinned;
   {
-    std::lock_guard lock(heap_mutex_);
+    const GlobalLock global_lock = AcquireGlobalMutex();
+    std::unique_lock lock(heap_mutex_);
     uint32_t physical_address;
     granted = parent_heap_->TakeRange(
         PhysicalAddressOf(low_address), PhysicalAddressOf(high_address), rounded_size,
@@ -75,6 +76,9 @@ bool PhysicalHeap::AllocRange(uint32_t low_address, uint32_t high_address, uint3
         *out_address = address;
       }
     }
+    lock.unlock();
+    // Somebody may keep a copy of the pages from before.
+    if (*out_address) EndWatches(*out_address, rounded_size, true);
   }
   return ReportAllocation(granted, pinned);
 }
@@ -113,9 +117,9 @@ bool PhysicalHeap::AllocFixed(uint32_t address, uint32_t size, uint32_t alignmen
   return ReportAllocation(granted, pinned);
 }
 
-// Ends the watches over guest pages that are about to change as a whole. That comes before the
-// heaps' locks are taken, since the callbacks may want locks of their own; the caller keeps new
-// watches away with the global lock.
+// Ends the watches over guest pages that change as a whole. That happens outside the heaps' locks,
+// since the callbacks may want locks of their own; the caller keeps new watches away with the
+// global lock.
 void PhysicalHeap::EndWatches(uint32_t address, uint64_t size, bool unprotect) {
   if (size == 0) return;
   const uint32_t in_page = (address - heap_base_) % page_size_;
@@ -230,6 +234,10 @@ bool PhysicalHeap::WatchRange(uint32_t physical_address, uint32_t length, bool w
       complete = false;
     }
     run = NextRun({run->last + 1, pages->last}, false);
+  }
+  // The guest cannot write to the others. When it is allowed to, that counts as a write.
+  for (uint32_t page = pages->first; page <= pages->last; ++page) {
+    if (!IsGuestWritable(page)) SetWatched({page, page}, true);
   }
   return complete;
 }
