@@ -13,6 +13,7 @@
 namespace zub::guest {
 namespace {
 
+using testing::Each;
 using testing::ElementsAre;
 
 constexpr double kNan = std::numeric_limits<double>::quiet_NaN();
@@ -186,6 +187,8 @@ TEST_F(InstructionTest, VectorsKeepTheGuestsOrder) {
                                       LoadVectorRight(base_, 0x30 + offset))),
               expected);
   }
+  uint8_t* const nowhere = nullptr;
+  EXPECT_THAT(GuestBytes(LoadVectorRight(nowhere, 0x30)), Each(0)) << "reads no memory";
   EXPECT_THAT(GuestBytes(LoadVectorLeft(base_, 0x2D)),
               ElementsAre(0x2D, 0x2E, 0x2F, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0));
 
@@ -217,6 +220,11 @@ TEST_F(InstructionTest, VectorArithmetic) {
   EXPECT_THAT(result.f32, ElementsAre(0.125f, 0.25f, 0.5f, 1));
   result.m128 = Log2(_mm_set_ps(1, 4, 16, 0.5f));
   EXPECT_THAT(result.f32, ElementsAre(-1, 4, 2, 0));
+
+  const volatile float denormal = 0x1p-140f;
+  EnsureVectorFpMode(ctx_);
+  result.m128 = Log2(_mm_set1_ps(denormal));
+  EXPECT_THAT(result.f32, Each(-std::numeric_limits<float>::infinity()));
 }
 
 TEST_F(InstructionTest, AConditionalStoreNeedsTheReservedValue) {

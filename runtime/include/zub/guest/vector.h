@@ -41,7 +41,10 @@ inline __m128i LoadVectorLeft(uint8_t* base, uint32_t address) {
                           _mm_add_epi8(bytes, _mm_set1_epi8(0x70)));
 }
 
+// At the beginning of a block nothing lies before the address, and the guest may own nothing behind
+// it: the last bytes of its memory are read this way.
 inline __m128i LoadVectorRight(uint8_t* base, uint32_t address) {
+  if (address % 16 == 0) return _mm_setzero_si128();
   const __m128i offset = _mm_set1_epi8((address & 15) - 16);
   return _mm_shuffle_epi8(LoadBlock(HostBlock(base, address)),
                           _mm_add_epi8(ReversedBytes(), offset));
@@ -83,6 +86,7 @@ inline __m128 MultiplyAdd(__m128 a, __m128 b, __m128 c) {
 inline __m128 Reciprocal(__m128 value) { return _mm_div_ps(_mm_set1_ps(1), value); }
 inline __m128 ReciprocalSquareRoot(__m128 value) { return Reciprocal(_mm_sqrt_ps(value)); }
 inline __m128 Log2(__m128 value) {
+  value += 0;  // flushes denormals, which the library would not
   return _mm_set_ps(__builtin_log2f(value[3]), __builtin_log2f(value[2]), __builtin_log2f(value[1]),
                     __builtin_log2f(value[0]));
 }
