@@ -137,6 +137,19 @@ TEST_F(CommandsTest, ClearsReachAllOfATextureInTheirOrder) {
   expected[0] = 0xFF002020;
   EXPECT_EQ(As<uint32_t>(gpu.ReadTexture(texture.Get(), D3D12_RESOURCE_STATE_RENDER_TARGET)),
             expected);
+
+  gpu.Run([&](ID3D12GraphicsCommandList& list) {
+    const float black[4] = {};
+    const float ones[] = {1, 1, 1, 1};
+    list.ClearRenderTargetView(colors, black, 0, nullptr);
+    list.ClearRenderTargetView(integers, ones, 0, nullptr);
+    const D3D12_RECT first_pixel{0, 0, 1, 1};
+    list.ClearRenderTargetView(colors, black, 1, &first_pixel);
+  });
+  expected.assign(16, 0x01010101);
+  expected[0] = 0;
+  EXPECT_EQ(As<uint32_t>(gpu.ReadTexture(texture.Get(), D3D12_RESOURCE_STATE_RENDER_TARGET)),
+            expected);
 }
 
 // Guest vertices that are to vanish with their primitives have no number for w.
@@ -276,6 +289,8 @@ TEST_F(CommandsTest, CopiesTakeTheirBoxAndSubresource) {
         Transition(texture.Get(), D3D12_RESOURCE_STATE_COPY_DEST, D3D12_RESOURCE_STATE_COPY_SOURCE);
     list.ResourceBarrier(1, &barrier);
     list.CopyTextureRegion(&download, 0, 0, 0, &level, nullptr);
+    // The validation layer would tell if the second could overtake the first.
+    list.CopyBufferRegion(result.Get(), 0, source.Get(), 0, 8);
     list.CopyBufferRegion(result.Get(), 0, source.Get(), 40, 8);
   });
   const auto bytes = As<uint32_t>(gpu.Read(result.Get()));

@@ -4,13 +4,14 @@
 
 namespace platform::graphics {
 
-void Copy(VkCommandBuffer commands, const command::CopyBuffer& copy) {
+void Copy(VkCommandBuffer commands, Rendering& rendering, const command::CopyBuffer& copy) {
+  rendering.LeaveToCopy({copy.destination, copy.destination_offset, copy.size});
   const VkBufferCopy region{copy.source_offset, copy.destination_offset, copy.size};
   vkCmdCopyBuffer(commands, copy.source->buffer()->handle(), copy.destination->buffer()->handle(),
                   1, &region);
 }
 
-void Copy(VkCommandBuffer commands, const command::CopyTexture& copy) {
+void Copy(VkCommandBuffer commands, Rendering& rendering, const command::CopyTexture& copy) {
   const auto* from = static_cast<const Resource*>(copy.source.pResource);
   const auto* to = static_cast<const Resource*>(copy.destination.pResource);
   const VkExtent3D extent{copy.box.right - copy.box.left, copy.box.bottom - copy.box.top,
@@ -22,6 +23,7 @@ void Copy(VkCommandBuffer commands, const command::CopyTexture& copy) {
     const Subresource place = SubresourceAt(texture.shape(), location.SubresourceIndex);
     return VkImageSubresourceLayers{texture.AspectOf(place.plane), place.level, place.layer, 1};
   };
+  if (to->image()) rendering.LeaveToCopy({to, copy.destination.SubresourceIndex, 1});
   if (from->image() && to->image()) {
     const VkImageCopy region{layers(*from, copy.source), from_offset, layers(*to, copy.destination),
                              copy.destination_offset, extent};
@@ -40,6 +42,10 @@ void Copy(VkCommandBuffer commands, const command::CopyTexture& copy) {
   const Format& format = *FindFormat(placed.Footprint.Format);
   const uint64_t rows = format.BlocksFor(placed.Footprint.Height);
   const uint64_t row = in_buffer.z * rows + in_buffer.y / format.block_size;
+  if (!is_upload) {
+    rendering.LeaveToCopy(
+        {to, placed.Offset, rows * placed.Footprint.Depth * placed.Footprint.RowPitch});
+  }
   const VkBufferImageCopy region{
       .bufferOffset =
           placed.Offset + row * placed.Footprint.RowPitch +
@@ -59,7 +65,8 @@ void Copy(VkCommandBuffer commands, const command::CopyTexture& copy) {
   }
 }
 
-void Copy(VkCommandBuffer commands, const command::CopyResource& copy) {
+void Copy(VkCommandBuffer commands, Rendering& rendering, const command::CopyResource& copy) {
+  rendering.LeaveToCopy({copy.destination, 0, ~uint64_t{0}});
   if (copy.source->buffer()) {
     const VkBufferCopy region{0, 0, copy.source->buffer()->size()};
     vkCmdCopyBuffer(commands, copy.source->buffer()->handle(), copy.destination->buffer()->handle(),

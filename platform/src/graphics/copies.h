@@ -2,11 +2,12 @@
 #pragma once
 
 #include "commands.h"
+#include "rendering.h"
 
 namespace platform::graphics {
 
-void Copy(VkCommandBuffer commands, const command::CopyBuffer& copy);
-void Copy(VkCommandBuffer commands, const command::CopyTexture& copy);
-void Copy(VkCommandBuffer commands, const command::CopyResource& copy);
+void Copy(VkCommandBuffer commands, Rendering& rendering, const command::CopyBuffer& copy);
+void Copy(VkCommandBuffer commands, Rendering& rendering, const command::CopyTexture& copy);
+void Copy(VkCommandBuffer commands, Rendering& rendering, const command::CopyResource& copy);
 
 }  // namespace platform::graphics

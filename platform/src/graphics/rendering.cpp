@@ -52,6 +52,7 @@ void Rendering::WaitForWrites() {
               VK_ACCESS_2_MEMORY_READ_BIT | VK_ACCESS_2_MEMORY_WRITE_BIT);
   barrier_wanted_ = false;
   has_rendered_ = false;
+  copies_.clear();
 }
 
 // Rendering to the same texture once more is not in order by itself.
@@ -65,6 +66,18 @@ void Rendering::Leave() {
   End();
   RunClears(nullptr);
   WaitForWrites();
+}
+
+void Rendering::LeaveToCopy(const CopyTarget& target) {
+  constexpr size_t kMostCopies = 64;  // that are worth looking through
+  barrier_wanted_ |= copies_.size() == kMostCopies ||
+                     std::any_of(copies_.begin(), copies_.end(), [&](const CopyTarget& copy) {
+                       return copy.resource == target.resource &&
+                              copy.first < target.first + target.size &&
+                              target.first < copy.first + copy.size;
+                     });
+  Leave();
+  copies_.push_back(target);
 }
 
 void Rendering::Finish() {
@@ -133,7 +146,7 @@ void Rendering::Clear(const Descriptor& view, VkImageAspectFlags aspects, const 
   }
   // What is drawn next has to come after it, also when it goes to another view of the texture.
   End();
-  if (rectangles.empty()) return ClearLater(target, aspects, value);
+  if (rectangles.empty()) return ClearLater(view, aspects, value);
 
   Attachments alone{.extent = {target.width, target.height}};
   if (aspects & kColor) {
@@ -165,11 +178,17 @@ void Rendering::ClearAttachment(const TargetView& target, VkImageAspectFlags asp
 }
 
 // Left to the rendering that begins with it, as most do.
-void Rendering::ClearLater(const TargetView& target, VkImageAspectFlags aspects,
+void Rendering::ClearLater(const Descriptor& view, VkImageAspectFlags aspects,
                            const VkClearValue& value) {
-  PendingClear* known = FindClear(target.view);
+  // Those of one texture by several views keep their order.
+  if (std::any_of(clears_.begin(), clears_.end(), [&](const PendingClear& clear) {
+        return clear.texture == view.life && clear.target.view != view.target.view;
+      })) {
+    RunClears(nullptr);
+  }
+  PendingClear* known = FindClear(view.target.view);
   if (!known) {
-    clears_.push_back({target, aspects, value});
+    clears_.push_back({view.life, view.target, aspects, value});
     return;
   }
   if (aspects & kColor) known->value = value;

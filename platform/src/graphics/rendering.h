@@ -31,6 +31,13 @@ struct Attachments {
 // The part of a rectangle that lies inside of the extent.
 VkRect2D Clip(const D3D12_RECT& rectangle, VkExtent2D extent);
 
+// A part of a buffer, or one of a texture's subresources, that a copy writes.
+struct CopyTarget {
+  const Resource* resource;
+  uint64_t first;
+  uint64_t size;
+};
+
 class Rendering {
  public:
   explicit Rendering(VkCommandBuffer commands) : commands_(commands) {}
@@ -41,6 +48,9 @@ class Rendering {
   void RenderTo(const Attachments& attachments);
   // To be called before every command that is no draw.
   void Leave();
+  // The same before copies. Those to one place keep their order: there is no documented barrier
+  // between them.
+  void LeaveToCopy(const CopyTarget& target);
   // Leaves what was written visible to the processor.
   void Finish();
 
@@ -51,6 +61,7 @@ class Rendering {
  private:
   // A target that is to be cleared before anything else happens to it.
   struct PendingClear {
+    const Life* texture;
     TargetView target;
     VkImageAspectFlags aspects;
     VkClearValue value;
@@ -60,7 +71,7 @@ class Rendering {
   void End();
   void ClearAttachment(const TargetView& target, VkImageAspectFlags aspects,
                        const VkClearValue& value, std::span<const D3D12_RECT> rectangles);
-  void ClearLater(const TargetView& target, VkImageAspectFlags aspects, const VkClearValue& value);
+  void ClearLater(const Descriptor& view, VkImageAspectFlags aspects, const VkClearValue& value);
   PendingClear* FindClear(VkImageView view);
   // Rendering that is about to begin clears its targets itself.
   void RunClears(const Attachments* beginning);
@@ -71,8 +82,9 @@ class Rendering {
   Attachments attachments_;
   bool is_rendering_ = false;
   std::vector<PendingClear> clears_;
-  bool barrier_wanted_ = true;  // the submissions before this one may still run
-  bool has_rendered_ = false;   // since the last barrier
+  std::vector<CopyTarget> copies_;  // since the last barrier
+  bool barrier_wanted_ = true;      // the submissions before this one may still run
+  bool has_rendered_ = false;       // since the last barrier
 };
 
 }  // namespace platform::graphics

@@ -89,16 +89,13 @@ void Replay::Run(const CommandStream& list) {
         Do(at.Get<command::Dispatch>());
         break;
       case Op::kCopyBuffer:
-        rendering_.Leave();
-        Copy(commands_, at.Get<command::CopyBuffer>());
+        Copy(commands_, rendering_, at.Get<command::CopyBuffer>());
         break;
       case Op::kCopyTexture:
-        rendering_.Leave();
-        Copy(commands_, at.Get<command::CopyTexture>());
+        Copy(commands_, rendering_, at.Get<command::CopyTexture>());
         break;
       case Op::kCopyResource:
-        rendering_.Leave();
-        Copy(commands_, at.Get<command::CopyResource>());
+        Copy(commands_, rendering_, at.Get<command::CopyResource>());
         break;
       case Op::kSetTopology:
         topology_ = at.Get<command::SetTopology>().topology;
@@ -426,7 +423,7 @@ void Replay::EndOpenQuery() {
 }
 
 void Replay::Do(const command::ResolveQueries& resolve) {
-  rendering_.Leave();
+  rendering_.LeaveToCopy({resolve.destination, resolve.offset, resolve.count * sizeof(uint64_t)});
   const VkBuffer destination = resolve.destination->buffer()->handle();
   const std::vector<bool>& has_result = resolve.heap->has_result();
   for (uint32_t i = 0; i < resolve.count;) {
