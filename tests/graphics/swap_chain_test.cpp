@@ -86,7 +86,9 @@ TEST_F(GraphicsTest, FramesStayReadableWithoutADisplay) {
     EXPECT_EQ(swap_chain->ResizeBuffers(0, 8, 8, DXGI_FORMAT_UNKNOWN, 0), DXGI_ERROR_INVALID_CALL);
   }
   EXPECT_EQ(swap_chain->ResizeBuffers(0, 8, 6, DXGI_FORMAT_UNKNOWN, 0), S_OK);
+  EXPECT_EQ(swap_chain->ResizeBuffers(0, 20000, 6, DXGI_FORMAT_UNKNOWN, 0), E_INVALIDARG);
   EXPECT_EQ(buffer(2)->GetDesc().Width, 8u);
+  EXPECT_EQ(swap_chain->Present(0, 0), S_OK);
   EXPECT_EQ(swap_chain->GetBuffer(3, platform::kInterfaceId<ID3D12Resource>, nullptr),
             DXGI_ERROR_INVALID_CALL);
 }

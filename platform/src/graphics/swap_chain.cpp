@@ -11,43 +11,48 @@ namespace platform::graphics {
 
 HRESULT SwapChain::Create(CommandQueue& queue, HWND window, const DXGI_SWAP_CHAIN_DESC1& desc,
                           ComPtr<SwapChain>* result) {
-  constexpr UINT kMaximumBuffers = 16;
   if (desc.SwapEffect != DXGI_SWAP_EFFECT_FLIP_DISCARD || desc.SampleDesc.Count != 1 ||
-      desc.Stereo || desc.BufferCount < 2 || desc.BufferCount > kMaximumBuffers) {
-    Explain("a swap chain flips between 2 and 16 buffers of one sample");
+      desc.Stereo) {
+    Explain("a swap chain flips between buffers of one sample");
     return DXGI_ERROR_INVALID_CALL;
   }
-  ComPtr<SwapChain> swap_chain = Make<SwapChain>(queue, desc);
+  ComPtr<SwapChain> swap_chain = Make<SwapChain>(queue);
   swap_chain->window_ = WindowImages::Create(queue, *window, desc.Scaling);
-  const HRESULT status = swap_chain->CreateBuffers();
+  const HRESULT status = swap_chain->CreateBuffers(desc);
   if (FAILED(status)) return status;
   *result = std::move(swap_chain);
   return S_OK;
 }
 
-SwapChain::SwapChain(CommandQueue& queue, const DXGI_SWAP_CHAIN_DESC1& desc)
-    : queue_(&queue), desc_(desc) {}
+SwapChain::SwapChain(CommandQueue& queue) : queue_(&queue) {}
 
 SwapChain::~SwapChain() { queue_->Drain(); }
 
-HRESULT SwapChain::CreateBuffers() {
+HRESULT SwapChain::CreateBuffers(const DXGI_SWAP_CHAIN_DESC1& desc) {
+  constexpr UINT kMaximumBuffers = 16;
+  if (desc.BufferCount < 2 || desc.BufferCount > kMaximumBuffers) {
+    Explain("a swap chain has between 2 and 16 buffers");
+    return DXGI_ERROR_INVALID_CALL;
+  }
   const D3D12_HEAP_PROPERTIES heap{.Type = D3D12_HEAP_TYPE_DEFAULT};
-  const D3D12_RESOURCE_DESC desc{
+  const D3D12_RESOURCE_DESC texture{
       .Dimension = D3D12_RESOURCE_DIMENSION_TEXTURE2D,
-      .Width = desc_.Width,
-      .Height = desc_.Height,
+      .Width = desc.Width,
+      .Height = desc.Height,
       .DepthOrArraySize = 1,
       .MipLevels = 1,
-      .Format = desc_.Format,
+      .Format = desc.Format,
       .SampleDesc = {1, 0},
       .Flags = D3D12_RESOURCE_FLAG_ALLOW_RENDER_TARGET,
   };
-  buffers_.resize(desc_.BufferCount);
-  for (ComPtr<Resource>& buffer : buffers_) {
+  std::vector<ComPtr<Resource>> buffers(desc.BufferCount);
+  for (ComPtr<Resource>& buffer : buffers) {
     const HRESULT status =
-        Resource::Create(queue_->device(), heap, D3D12_HEAP_FLAG_NONE, desc, &buffer);
+        Resource::Create(queue_->device(), heap, D3D12_HEAP_FLAG_NONE, texture, &buffer);
     if (FAILED(status)) return status;
   }
+  desc_ = desc;
+  buffers_ = std::move(buffers);
   current_ = 0;
   return S_OK;
 }
@@ -82,16 +87,16 @@ HRESULT SwapChain::ResizeBuffers(UINT buffer_count, UINT width, UINT height, DXG
     return DXGI_ERROR_INVALID_CALL;
   }
   queue_->Drain();
-  if (buffer_count) desc_.BufferCount = buffer_count;
-  if (format != DXGI_FORMAT_UNKNOWN) desc_.Format = format;
+  DXGI_SWAP_CHAIN_DESC1 desc = desc_;
+  if (buffer_count) desc.BufferCount = buffer_count;
+  if (format != DXGI_FORMAT_UNKNOWN) desc.Format = format;
   // Without a size the buffers take the window's.
-  VkExtent2D window{desc_.Width, desc_.Height};
+  VkExtent2D window{desc.Width, desc.Height};
   if (window_) window = window_->SizeFor(window);
-  desc_.Width = width ? width : window.width;
-  desc_.Height = height ? height : window.height;
-  desc_.Flags = flags;
-  buffers_.clear();
-  return CreateBuffers();
+  desc.Width = width ? width : window.width;
+  desc.Height = height ? height : window.height;
+  desc.Flags = flags;
+  return CreateBuffers(desc);
 }
 
 void SwapChain::Show(uint32_t buffer) {

@@ -19,7 +19,7 @@ class SwapChain final : public ComObject<IDXGISwapChain3, IDXGISwapChain1> {
   static HRESULT Create(CommandQueue& queue, HWND window, const DXGI_SWAP_CHAIN_DESC1& desc,
                         ComPtr<SwapChain>* swap_chain);
 
-  SwapChain(CommandQueue& queue, const DXGI_SWAP_CHAIN_DESC1& desc);
+  explicit SwapChain(CommandQueue& queue);
 
   HRESULT Present(UINT sync_interval, UINT flags) override;
   HRESULT GetBuffer(UINT index, REFIID id, void** surface) override;
@@ -33,10 +33,11 @@ class SwapChain final : public ComObject<IDXGISwapChain3, IDXGISwapChain1> {
  private:
   ~SwapChain() override;
 
-  HRESULT CreateBuffers();
+  // Leaves the present ones where it fails.
+  HRESULT CreateBuffers(const DXGI_SWAP_CHAIN_DESC1& desc);
 
   ComPtr<CommandQueue> queue_;
-  DXGI_SWAP_CHAIN_DESC1 desc_;
+  DXGI_SWAP_CHAIN_DESC1 desc_{};
   std::vector<ComPtr<Resource>> buffers_;
   UINT current_ = 0;
   int64_t last_blank_ = 0;  // that a frame was shown at
