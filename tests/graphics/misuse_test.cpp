@@ -35,12 +35,39 @@ TEST_F(GraphicsTest, ResourcesThatCannotBeAreRefused) {
       TextureDesc(DXGI_FORMAT_R8G8B8A8_UNORM, 16385, 1),
       TextureDesc(DXGI_FORMAT_R8G8B8A8_UNORM, 16, 16, kTarget, 3),
       TextureDesc(DXGI_FORMAT_BC1_UNORM, 16, 16, kTarget),
+      TextureDesc(DXGI_FORMAT_X24_TYPELESS_G8_UINT, 16, 16),
+      TextureDesc(DXGI_FORMAT_R32_UINT, 16, 16, D3D12_RESOURCE_FLAG_ALLOW_UNORDERED_ACCESS, 4),
   };
   EXPECT_EQ(create(D3D12_HEAP_TYPE_DEFAULT, texture), S_OK);
   EXPECT_EQ(create(D3D12_HEAP_TYPE_UPLOAD, texture), E_INVALIDARG);
   for (const D3D12_RESOURCE_DESC& desc : refused) {
     EXPECT_EQ(create(D3D12_HEAP_TYPE_DEFAULT, desc), E_INVALIDARG) << desc.Format << desc.Width;
   }
+}
+
+TEST_F(GraphicsTest, ViewsThatDoNotFitTheirTexturesAreViewsOfNothing) {
+  TestDevice& gpu = device();
+  D3D12_RESOURCE_DESC desc =
+      TextureDesc(DXGI_FORMAT_R8G8B8A8_UNORM, 4, 4, D3D12_RESOURCE_FLAG_ALLOW_RENDER_TARGET);
+  const auto flat = gpu.CreateTexture(desc);
+  desc.Dimension = D3D12_RESOURCE_DIMENSION_TEXTURE3D;
+  const auto volume = gpu.CreateTexture(desc);
+  Descriptors views = gpu.CreateDescriptors(D3D12_DESCRIPTOR_HEAP_TYPE_CBV_SRV_UAV, 1);
+  Descriptors targets = gpu.CreateDescriptors(D3D12_DESCRIPTOR_HEAP_TYPE_RTV, 1);
+  D3D12_SHADER_RESOURCE_VIEW_DESC view{
+      .ViewDimension = D3D12_SRV_DIMENSION_TEXTURE3D,
+      .Shader4ComponentMapping = D3D12_DEFAULT_SHADER_4_COMPONENT_MAPPING,
+      .Texture3D = {.MipLevels = 1}};
+  gpu->CreateShaderResourceView(flat.Get(), &view, views.At(0).cpu);
+  view.ViewDimension = D3D12_SRV_DIMENSION_TEXTURE2D;
+  gpu->CreateShaderResourceView(volume.Get(), &view, views.At(0).cpu);
+  gpu->CreateRenderTargetView(volume.Get(), nullptr, targets.At(0).cpu);
+  gpu.Run([&](ID3D12GraphicsCommandList& list) {
+    const float white[] = {1, 1, 1, 1};
+    list.ClearRenderTargetView(targets.At(0).cpu, white, 0, nullptr);
+  });
+  EXPECT_EQ(gpu.ReadTexture(volume.Get(), D3D12_RESOURCE_STATE_RENDER_TARGET),
+            std::vector<uint8_t>(64));
 }
 
 TEST_F(GraphicsTest, PipelinesThatDoNotFitTogetherAreRefused) {

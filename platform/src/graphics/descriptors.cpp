@@ -70,7 +70,9 @@ VkImageView MakeView(Device& device, Resource& resource, const Format& format, c
   if (!resource.image()) return VK_NULL_HANDLE;
   const VkImageCreateInfo& info = resource.image()->info();
   const bool is_cube = part.type == VK_IMAGE_VIEW_TYPE_CUBE;
+  const bool is_volume = part.type == VK_IMAGE_VIEW_TYPE_3D;
   if (!IsInside(part, info) || !(info.usage & usage) ||
+      is_volume != (info.imageType == VK_IMAGE_TYPE_3D) ||
       (is_cube && !(info.flags & VK_IMAGE_CREATE_CUBE_COMPATIBLE_BIT))) {
     Explain("a view is outside its texture, or the texture is not made for it");
     return VK_NULL_HANDLE;
@@ -178,6 +180,10 @@ Descriptor DescribeTarget(Device& device, Resource* resource, DXGI_FORMAT wanted
   const VkExtent3D extent = resource->shape().Extent(part.first_level);
   descriptor.life = resource->image()->life();
   descriptor.life_number = descriptor.life->number;
+  // Typeless formats do not name the depth format that their textures were made with.
+  if (usage == VK_IMAGE_USAGE_DEPTH_STENCIL_ATTACHMENT_BIT) {
+    descriptor.target.format = resource->image()->info().format;
+  }
   descriptor.target.view = view;
   descriptor.target.aspects = resource->aspects();
   descriptor.target.samples = resource->image()->info().samples;

@@ -21,6 +21,12 @@ struct Format {
 
   bool is_typeless() const { return components == shader::ComponentType::kNone; }
   bool has_stencil() const { return aspects & VK_IMAGE_ASPECT_STENCIL_BIT; }
+  // Whether it names one half of a depth and stencil texture, as only views do.
+  bool is_plane() const {
+    constexpr VkImageAspectFlags kBoth = VK_IMAGE_ASPECT_DEPTH_BIT | VK_IMAGE_ASPECT_STENCIL_BIT;
+    return (vulkan == VK_FORMAT_D24_UNORM_S8_UINT || vulkan == VK_FORMAT_D32_SFLOAT_S8_UINT) &&
+           aspects != kBoth;
+  }
   // That it takes to cover so many texels along an edge.
   uint32_t BlocksFor(uint32_t texels) const { return (texels + block_size - 1) / block_size; }
 };

@@ -49,7 +49,8 @@ const char* Describe(const D3D12_RESOURCE_DESC& desc, ResourceShape& shape) {
   }
   shape.format = FindFormat(desc.Format);
   // The rows of three-component texels cannot be as far apart as copies have them.
-  if (!shape.format || !std::has_single_bit(shape.format->block_bytes)) {
+  if (!shape.format || shape.format->is_plane() ||
+      !std::has_single_bit(shape.format->block_bytes)) {
     return "a texture's format is not supported";
   }
   if (desc.Layout != D3D12_TEXTURE_LAYOUT_UNKNOWN) return "a texture's layout is the device's own";
@@ -62,7 +63,8 @@ const char* Describe(const D3D12_RESOURCE_DESC& desc, ResourceShape& shape) {
   if (desc.MipLevels > levels) return "a texture has more mip levels than its size allows";
   if (desc.MipLevels == 0) shape.desc.MipLevels = static_cast<UINT16>(levels);
   if (!std::has_single_bit(desc.SampleDesc.Count) ||
-      (desc.SampleDesc.Count > 1 && (shape.desc.MipLevels > 1 || is_volume))) {
+      (desc.SampleDesc.Count > 1 && (shape.desc.MipLevels > 1 || is_volume ||
+                                     desc.Flags & D3D12_RESOURCE_FLAG_ALLOW_UNORDERED_ACCESS))) {
     return "a texture's sample count is not valid";
   }
   return nullptr;
