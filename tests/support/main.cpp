@@ -1,4 +1,5 @@
-// Runs each test process in a temporary folder of its own, which goes when the process ends well.
+// Runs each test process in a temporary folder of its own, which goes when the process ends well,
+// and away from the desktop, where message boxes would wait for somebody.
 
 #include <gtest/gtest.h>
 
@@ -10,6 +11,8 @@ int main(int argc, char** argv) {
   testing::InitGoogleTest(&argc, argv);
   if (testing::GTEST_FLAG(list_tests)) return RUN_ALL_TESTS();
 
+  unsetenv("DISPLAY");
+  unsetenv("WAYLAND_DISPLAY");
   std::string folder = (std::filesystem::temp_directory_path() / "zub_test_XXXXXX").string();
   if (!mkdtemp(folder.data())) {
     perror("mkdtemp");
