@@ -143,14 +143,25 @@ TEST_F(DesktopTest, DeliversTheMouse) {
   Push(event);
   event = {};
   event.type = SDL_EVENT_MOUSE_MOTION;
-  event.motion.xrel = 3;
+  event.motion.xrel = 1.5;
+  Push(event);
   Push(event);
   const auto events = TakeEvents();
-  ASSERT_EQ(events.size(), 3u);
+  ASSERT_EQ(events.size(), 5u);
   EXPECT_EQ(events[0].wheel, -240);
   EXPECT_EQ(events[1].kind, Kind::kMouseMoved);
   EXPECT_EQ(events[2].kind, Kind::kRawMouseMoved);
-  EXPECT_EQ(events[2].x, 3);
+  EXPECT_EQ(events[2].x, 1);
+  EXPECT_EQ(events[4].x, 2);
+}
+
+TEST_F(DesktopTest, IsWokenThroughAFullQueue) {
+  SDL_Event event{};
+  event.type = SDL_EVENT_MOUSE_MOTION;
+  while (SDL_PushEvent(&event)) {
+  }
+  desktop_->Wake();
+  EXPECT_EQ(desktop_->WaitEvent(), Outcome::kWoken);
 }
 
 TEST_F(DesktopTest, DeliversTheFirstOfTheDroppedFiles) {

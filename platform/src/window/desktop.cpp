@@ -98,7 +98,9 @@ class SdlDesktop final : public Desktop {
   std::unique_ptr<Window> MakeWindow(const std::string& title, SIZE client_size,
                                      WindowEventHandler* handler) override;
   Outcome WaitEvent() override;
-  void Wake() override { Push(wake_event_, 0, 0); }
+  void Wake() override {
+    if (!wake_is_queued_.exchange(true)) Push(wake_event_, 0, 0);
+  }
   void Quit() override { Push(quit_event_, 0, 0); }
 
   void WakeForPaint() { Push(paint_event_, 0, 0); }
@@ -121,7 +123,10 @@ class SdlDesktop final : public Desktop {
   static inline SdlDesktop* current_ = nullptr;
 
   std::map<SDL_WindowID, SdlWindow*> windows_;
+  std::atomic<bool> wake_is_queued_{false};
   bool raw_motion_is_watched_ = false;
+  WholeMotion motion_x_;
+  WholeMotion motion_y_;
   bool file_is_awaited_ = false;  // of several files dropped at once, the first counts
   uint32_t wake_event_;
   uint32_t quit_event_;
@@ -271,10 +276,12 @@ void SdlDesktop::Push(uint32_t type, int32_t data1, int32_t data2) {
   event.type = type;
   event.user.data1 = reinterpret_cast<void*>(static_cast<intptr_t>(data1));
   event.user.data2 = reinterpret_cast<void*>(static_cast<intptr_t>(data2));
-  // The queue can be full; a lost wake would leave a function waiting for ever.
+  // Only motion can fill the queue. It gives way: a lost wake would leave a function waiting for
+  // ever, and this may be the thread that empties the queue.
   while (!SDL_PushEvent(&event)) {
     if (type == current_->raw_motion_event_) return;
-    SDL_Delay(1);
+    SDL_FlushEvent(SDL_EVENT_MOUSE_MOTION);
+    SDL_FlushEvent(current_->raw_motion_event_);
   }
 }
 
@@ -363,9 +370,10 @@ void SdlDesktop::HandleMouse(const SDL_Event& event) {
       const SDL_MouseMotionEvent& motion = event.motion;
       const SDL_WindowID id = motion.windowID;
       Send(id, {.kind = Kind::kMouseMoved, .x = pixels(id, motion.x), .y = pixels(id, motion.y)});
-      const auto dx = static_cast<int32_t>(motion.xrel);
-      const auto dy = static_cast<int32_t>(motion.yrel);
-      if (!raw_motion_is_watched_ && (dx || dy)) {
+      if (raw_motion_is_watched_) return;
+      const int32_t dx = motion_x_.Add(motion.xrel);
+      const int32_t dy = motion_y_.Add(motion.yrel);
+      if (dx || dy) {
         Send(id, {.kind = Kind::kRawMouseMoved, .x = dx, .y = dy});
       }
       return;
@@ -424,7 +432,10 @@ void SdlDesktop::HandleWindowEvent(const SDL_WindowEvent& event) {
 
 Desktop::Outcome SdlDesktop::Handle(const SDL_Event& event) {
   using Kind = WindowEvent::Kind;
-  if (event.type == wake_event_) return Outcome::kWoken;
+  if (event.type == wake_event_) {
+    wake_is_queued_ = false;
+    return Outcome::kWoken;
+  }
   if (event.type == quit_event_) return Outcome::kQuit;
   if (event.type == raw_motion_event_) {
     const SDL_Window* focused = SDL_GetKeyboardFocus();

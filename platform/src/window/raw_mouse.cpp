@@ -8,7 +8,6 @@
 #include <X11/Xlib.h>
 #include <X11/extensions/XInput2.h>
 
-#include <cmath>
 #include <cstring>
 
 namespace platform {
@@ -25,8 +24,9 @@ bool HandleXEvent(void* user_data, XEvent* event) {
   for (int axis = 0; axis < 2 && axis < raw->valuators.mask_len * 8; ++axis) {
     if (XIMaskIsSet(raw->valuators.mask, axis)) motion[axis] = *value++;
   }
-  const auto dx = static_cast<int32_t>(std::lround(motion[0]));
-  const auto dy = static_cast<int32_t>(std::lround(motion[1]));
+  static WholeMotion x, y;
+  const int32_t dx = x.Add(motion[0]);
+  const int32_t dy = y.Add(motion[1]);
   if (dx || dy) reinterpret_cast<RawMotionFunction>(user_data)(dx, dy);
   return true;
 }
