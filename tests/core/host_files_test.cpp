@@ -3,6 +3,9 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <sys/mman.h>
+#include <sys/resource.h>
+
+#include <csignal>
 
 #include "platform/error.h"
 #include "platform/files.h"
@@ -140,10 +143,13 @@ TEST(HostFiles, ReplacesWholeFilesOrNone) {
   EXPECT_EQ(ListHostFolder(".").size(), 2u);
   EXPECT_FALSE(ReplaceFile("missing/file", "x"));
 
-  // A full disk.
-  std::filesystem::create_symlink("/dev/full", "file.new");
+  // As on a full disk.
+  signal(SIGXFSZ, SIG_IGN);
+  const rlimit limit{3, RLIM_INFINITY};
+  setrlimit(RLIMIT_FSIZE, &limit);
   EXPECT_FALSE(ReplaceFile("file", "newer"));
   EXPECT_EQ(ReadText("file"), "new text");
+  EXPECT_EQ(ListHostFolder(".").size(), 2u);
 }
 
 TEST(HostFiles, KnowsTheProgramAndTheDocuments) {
@@ -158,6 +164,8 @@ TEST(HostFiles, KnowsTheProgramAndTheDocuments) {
   std::filesystem::create_directories("Papiere");
   WriteText(".config/user-dirs.dirs", "# comment\nXDG_DOCUMENTS_DIR=\"$HOME/Papiere\"\n");
   EXPECT_EQ(GetUserDocumentsFolder(), home / "Papiere");
+  unsetenv("HOME");
+  EXPECT_TRUE(GetUserDocumentsFolder().is_absolute());
 }
 
 void Answer() {}

@@ -2,6 +2,7 @@
 
 #include <dirent.h>
 #include <fcntl.h>
+#include <pwd.h>
 #include <strings.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -139,6 +140,12 @@ bool TransferAll(size_t size, DWORD* transferred, Transfer transfer) {
   return true;
 }
 
+// Empty where it is not set.
+std::string EnvironmentVariable(const char* name) {
+  const char* const value = std::getenv(name);
+  return value ? value : "";
+}
+
 off_t OffsetOf(const OVERLAPPED& overlapped) {
   return static_cast<off_t>(uint64_t{overlapped.OffsetHigh} << 32 | overlapped.Offset);
 }
@@ -171,12 +178,14 @@ std::string FindHostPath(std::string_view path) {
 std::string FindHostPath(std::u16string_view path) { return FindHostPath(HostName(path)); }
 
 std::u16string DocumentsFolder() {
-  const char* home = std::getenv("HOME");
-  if (!home) return {};
+  // Programs that no login has started may have no HOME.
+  std::string home = EnvironmentVariable("HOME");
+  if (const passwd* user = home.empty() ? getpwuid(getuid()) : nullptr) home = user->pw_dir;
+  if (home.empty()) return {};
   // The desktop keeps the folders' names in a file of shell assignments.
-  const char* config = std::getenv("XDG_CONFIG_HOME");
-  std::ifstream folders(
-      (config ? std::string(config) : std::string(home) + "/.config").append("/user-dirs.dirs"));
+  std::string config = EnvironmentVariable("XDG_CONFIG_HOME");
+  if (config.empty()) config = home + "/.config";
+  std::ifstream folders(config + "/user-dirs.dirs");
   constexpr std::string_view kKey = "XDG_DOCUMENTS_DIR=\"";
   for (std::string line; std::getline(folders, line);) {
     if (!line.starts_with(kKey) || !line.ends_with('"')) continue;
@@ -184,7 +193,7 @@ std::u16string DocumentsFolder() {
     if (folder.starts_with("$HOME")) folder.replace(0, 5, home);
     if (Exists(folder)) return WideName(folder);
   }
-  const std::string usual = std::string(home) + "/Documents";
+  const std::string usual = home + "/Documents";
   return WideName(Exists(usual) ? usual : home);
 }
 

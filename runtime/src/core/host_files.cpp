@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <limits>
-#include <mutex>
 #include <system_error>
 
 #include "platform/error.h"
@@ -12,6 +11,7 @@
 #include "zub/core/bits.h"
 #include "zub/core/log.h"
 #include "zub/core/text.h"
+#include "zub/core/threading.h"
 
 namespace zub::filesystem {
 namespace {
@@ -137,16 +137,13 @@ bool TruncateStdioFile(FILE* file, int64_t length) {
 }
 
 bool ReplaceFile(const Path& path, std::string_view contents) {
-  // Two writers of one file must not share the temporary one.
-  static std::mutex mutex;
-  std::lock_guard lock(mutex);
-
   // A link keeps pointing to the file that it names.
   std::error_code error;
   const Path linked = ::std::filesystem::canonical(path, error);
   const Path target = error ? path : linked;
+  // Two writers of one file, also of two processes, must not share the temporary one.
   Path temporary = target;
-  temporary += ".new";
+  temporary += fmt::format(".{}.new", thread::CurrentHostThreadId());
   if (!WriteNewFile(temporary, contents)) {
     ::std::filesystem::remove(temporary, error);
     return false;
