@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <cctype>
+#include <cerrno>
 #include <charconv>
 #include <cstdio>
 #include <cstdlib>
@@ -50,7 +51,15 @@ std::filesystem::path NextLogFile(const LogConfig& config) {
     const auto result = std::from_chars(stem.data() + prefix.size(), end, number);
     if (result.ec == std::errc() && result.ptr == end) highest = std::max<int64_t>(highest, number);
   }
-  return folder / fmt::format("{}{:03d}.log", prefix, highest + 1);
+  // Created at once, so that another instance takes the next number.
+  std::filesystem::path path;
+  FILE* file = nullptr;
+  do {
+    path = folder / fmt::format("{}{:03d}.log", prefix, ++highest);
+    file = std::fopen(path.c_str(), "wx");
+  } while (!file && errno == EEXIST);
+  if (file) std::fclose(file);
+  return path;
 }
 
 LogSink OpenLogFile(const LogConfig& config) {
