@@ -333,6 +333,23 @@ TEST_F(MountedFolders, RenamesAndDeletes) {
   EXPECT_EQ(vfs.ResolvePath("game:\\Data")->RenameTo("x"), X_STATUS_ACCESS_DENIED);
 }
 
+TEST_F(MountedFolders, NamesMayComeBackInOtherLetters) {
+  for (const char* name : {"save:\\file", "save:\\FILE", "save:\\File"}) {
+    ASSERT_EQ(Open(name, kWrite, FileDisposition::kCreate), X_STATUS_SUCCESS);
+    EXPECT_EQ(Write(*file, "old"), X_STATUS_SUCCESS);
+    ASSERT_EQ(Open(name, kWrite), X_STATUS_SUCCESS);
+    EXPECT_EQ(Write(*file, "new"), X_STATUS_SUCCESS);
+    EXPECT_EQ(file->entry()->RenameTo("other"), X_STATUS_SUCCESS);
+    EXPECT_EQ(file->entry()->RenameTo("OTHER"), X_STATUS_SUCCESS);
+    ASSERT_EQ(Open("save:\\Other", kWrite), X_STATUS_SUCCESS);
+    EXPECT_EQ(Write(*file, "er", 3), X_STATUS_SUCCESS);
+    file.reset();
+    EXPECT_EQ(ReadText("save/OTHER"), "newer");
+    EXPECT_EQ(std::distance(fs::directory_iterator("save"), {}), 1);
+    EXPECT_EQ(vfs.ResolvePath("save:\\other")->Delete(), X_STATUS_SUCCESS);
+  }
+}
+
 TEST_F(MountedFolders, ListsInOrderOfNames) {
   for (const char* name : {"b.txt", "A.txt", "c.dat"}) WriteText(fs::path("save") / name, name);
   const auto folder = vfs.ResolvePath("save:");

@@ -47,13 +47,13 @@ class FolderNames {
     return found;
   }
 
-  // Reads the folder again, unless it is still what it was: then false. A folder that changes twice
-  // within the host's clock step keeps its time, so a young time proves nothing.
-  bool Refresh(const Path& folder) {
+  // Reads the folder again, unless it is still what it was. A folder that changes twice within the
+  // host's clock step keeps its time, so a young time proves nothing.
+  void Refresh(const Path& folder) {
     constexpr uint64_t kClockStep = 20'000'000;  // 2 s
     HostFileInfo info;
-    if (!GetHostFileInfo(folder, &info)) return false;
-    if (info.last_write_time == write_time_ && read_at_ > write_time_ + kClockStep) return false;
+    if (!GetHostFileInfo(folder, &info)) return;
+    if (info.last_write_time == write_time_ && read_at_ > write_time_ + kClockStep) return;
 
     write_time_ = info.last_write_time;
     read_at_ = thread::QuerySystemFileTime();
@@ -64,7 +64,6 @@ class FolderNames {
       std::string name = entry->path().filename().native();
       if (!StoredFiles::IsCopy(name)) names_.emplace(FoldName(name), std::move(name));
     }
-    return true;
   }
 
  private:
@@ -85,17 +84,13 @@ class HostFolder {
   bool read_only() const { return read_only_; }
   StoredFiles& files() { return files_; }
 
+  // The path has the very letters by which the host knows it.
   std::optional<Path> Find(std::string_view path) {
     std::lock_guard lock(mutex_);
-    std::string found = root_.native();
-    for (const std::string_view name : SplitNames(path)) {
-      FolderNames& names = folders_[found];
-      const std::string* host_name = names.Find(name);
-      if (!host_name && names.Refresh(found)) host_name = names.Find(name);
-      if (!host_name) return std::nullopt;
-      found.append("/").append(*host_name);
-    }
-    return found;
+    // What was read before may be gone by now, or have got other letters.
+    std::error_code error;
+    const std::optional<Path> known = Walk(path, false);
+    return known && ::std::filesystem::exists(*known, error) ? known : Walk(path, true);
   }
 
   // Where a file goes that does not exist yet.
@@ -116,6 +111,18 @@ class HostFolder {
     std::error_code error;
     Path whole = ::std::filesystem::weakly_canonical(path, error);
     return error ? path : whole;
+  }
+
+  std::optional<Path> Walk(std::string_view path, bool refresh) {
+    std::string found = root_.native();
+    for (const std::string_view name : SplitNames(path)) {
+      FolderNames& names = folders_[found];
+      if (refresh) names.Refresh(found);
+      const std::string* host_name = names.Find(name);
+      if (!host_name) return std::nullopt;
+      found.append("/").append(*host_name);
+    }
+    return found;
   }
 
   const Path root_;
