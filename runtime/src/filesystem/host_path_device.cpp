@@ -185,7 +185,7 @@ class HostPathEntry final : public Entry {
 
   EntryInfo GetInfo() const override {
     HostFileInfo info;
-    GetHostFileInfo(CurrentPath(), &info);
+    LookAtContents([&](const Path& path) { GetHostFileInfo(path, &info); });
     return InfoFrom(info, folder_->read_only());
   }
 
@@ -240,7 +240,10 @@ class HostPathEntry final : public Entry {
   std::unique_ptr<memory::MappedMemory> OpenMapped(memory::MappedMemory::Mode mode, uint64_t offset,
                                                    uint64_t length) override {
     if (folder_->read_only() && mode != memory::MappedMemory::Mode::kRead) return nullptr;
-    return memory::MappedMemory::Open(CurrentPath(), mode, offset, length);
+    std::unique_ptr<memory::MappedMemory> mapped;
+    LookAtContents(
+        [&](const Path& path) { mapped = memory::MappedMemory::Open(path, mode, offset, length); });
+    return mapped;
   }
 
   X_STATUS OpenEmptied(uint32_t access, std::unique_ptr<File>* out_file) override {
@@ -278,7 +281,7 @@ class HostPathEntry final : public Entry {
       if (is_directory_ || info.kind == HostFileKind::kFolder) return X_STATUS_ACCESS_DENIED;
       host_path = *existing;
     }
-    status = folder_->files().Move(host_path_, host_path);
+    status = folder_->files().Move(host_path_, host_path, replace);
     if (XFailed(status)) return status;
     host_path_ = std::move(host_path);
     SetPath(target_path);
@@ -295,9 +298,12 @@ class HostPathEntry final : public Entry {
   }
 
  private:
-  Path CurrentPath() const {
-    const bool may_change = !folder_->read_only() && !is_directory_;
-    return may_change ? folder_->files().CurrentPath(host_path_) : host_path_;
+  void LookAtContents(const std::function<void(const Path&)>& look) const {
+    if (folder_->read_only() || is_directory_) {
+      look(host_path_);
+    } else {
+      folder_->files().LookAtContents(host_path_, look);
+    }
   }
 
   const std::shared_ptr<HostFolder> folder_;

@@ -193,9 +193,9 @@ X_STATUS StoredFile::Delete() {
   return X_STATUS_SUCCESS;
 }
 
-Path StoredFile::CurrentPath() {
+void StoredFile::LookAtContents(const std::function<void(const Path&)>& look) {
   std::lock_guard lock(mutex_);
-  return copy_.empty() ? path_ : copy_;
+  look(copy_.empty() ? path_ : copy_);
 }
 
 StoredFiles& StoredFiles::Shared() {
@@ -241,15 +241,18 @@ void StoredFiles::Close(const std::shared_ptr<StoredFile>& file) {
   open_files_.erase(found);
 }
 
-X_STATUS StoredFiles::Move(const Path& from, const Path& to) {
+X_STATUS StoredFiles::Move(const Path& from, const Path& to, bool replace) {
   std::lock_guard lock(mutex_);
+  std::error_code error;
+  const bool is_taken =
+      ::std::filesystem::exists(to, error) && !::std::filesystem::equivalent(from, to, error);
+  if (is_taken && !replace) return X_STATUS_OBJECT_NAME_COLLISION;
   const bool holds_open_files = std::ranges::any_of(open_files_, [&](const auto& each) {
     return each.first.native().starts_with(from.native() + '/');
   });
   if (holds_open_files || (from != to && open_files_.contains(to))) return X_STATUS_ACCESS_DENIED;
   const auto found = open_files_.find(from);
   if (found == open_files_.end()) {
-    std::error_code error;
     ::std::filesystem::rename(from, to, error);
     return StatusFrom(error);
   }
@@ -274,10 +277,14 @@ X_STATUS StoredFiles::Delete(const Path& path) {
   return status;
 }
 
-Path StoredFiles::CurrentPath(const Path& path) {
+void StoredFiles::LookAtContents(const Path& path, const std::function<void(const Path&)>& look) {
   std::lock_guard lock(mutex_);
   const auto found = open_files_.find(path);
-  return found == open_files_.end() ? path : found->second.file->CurrentPath();
+  if (found == open_files_.end()) {
+    look(path);
+  } else {
+    found->second.file->LookAtContents(look);
+  }
 }
 
 bool StoredFiles::IsCopy(std::string_view name) {

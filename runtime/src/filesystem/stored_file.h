@@ -7,6 +7,7 @@
 
 #include <cstdint>
 #include <filesystem>
+#include <functional>
 #include <map>
 #include <memory>
 #include <mutex>
@@ -42,8 +43,8 @@ class StoredFile {
   X_STATUS MoveTo(const Path& path);
   X_STATUS Delete();
 
-  // Where the current contents lie.
-  Path CurrentPath();
+  // Tells `look` where the current contents lie. They stay there until it returns.
+  void LookAtContents(const std::function<void(const Path&)>& look);
 
  private:
   X_STATUS BeginChange(bool keep_contents);
@@ -77,9 +78,9 @@ class StoredFiles {
   X_STATUS Create(const Path& path, std::shared_ptr<StoredFile>* out_file);
   void Close(const std::shared_ptr<StoredFile>& file);
 
-  X_STATUS Move(const Path& from, const Path& to);
+  X_STATUS Move(const Path& from, const Path& to, bool replace);
   X_STATUS Delete(const Path& path);
-  Path CurrentPath(const Path& path);
+  void LookAtContents(const Path& path, const std::function<void(const Path&)>& look);
 
   // Whether the name belongs to a copy: the guest does not see those.
   static bool IsCopy(std::string_view name);

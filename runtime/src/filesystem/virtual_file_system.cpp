@@ -127,27 +127,39 @@ X_STATUS VirtualFileSystem::OpenFile(Entry* root, std::string_view path,
 
   const Place place = FindPlace(root ? JoinPaths(root->absolute_path(), path) : path);
   if (!place.device) return X_STATUS_OBJECT_PATH_NOT_FOUND;
-  const std::shared_ptr<Entry> entry = place.device->ResolvePath(place.path);
+  const size_t parent_end = place.path.rfind('\\');
+  const std::string parent =
+      parent_end == std::string::npos ? std::string() : place.path.substr(0, parent_end);
 
-  if (!entry) {
-    const size_t parent_end = place.path.rfind('\\');
-    const std::string parent =
-        parent_end == std::string::npos ? std::string() : place.path.substr(0, parent_end);
-    if (!place.device->ResolvePath(parent)) return X_STATUS_OBJECT_PATH_NOT_FOUND;
-    if (disposition == kOpen || disposition == kOverwrite) return X_STATUS_NO_SUCH_FILE;
-    action = FileAction::kCreated;
-    return is_directory ? place.device->CreateFolder(place.path, out_file)
-                        : place.device->CreateFile(place.path, desired_access, out_file);
+  // Another thread may make or delete the file between the look and the opening: then look again.
+  constexpr int kMostLooks = 16;
+  X_STATUS status = X_STATUS_UNSUCCESSFUL;
+  for (int i = 0; i < kMostLooks; ++i) {
+    const std::shared_ptr<Entry> entry = place.device->ResolvePath(place.path);
+    if (!entry) {
+      if (!place.device->ResolvePath(parent)) return X_STATUS_OBJECT_PATH_NOT_FOUND;
+      if (disposition == kOpen || disposition == kOverwrite) return X_STATUS_NO_SUCH_FILE;
+      action = FileAction::kCreated;
+      status = is_directory ? place.device->CreateFolder(place.path, out_file)
+                            : place.device->CreateFile(place.path, desired_access, out_file);
+      if (status != X_STATUS_OBJECT_NAME_COLLISION) return status;
+      continue;
+    }
+
+    action = FileAction::kOpened;
+    if (disposition == kCreate) return X_STATUS_OBJECT_NAME_COLLISION;
+    if (is_directory && !entry->IsDirectory()) return X_STATUS_NOT_A_DIRECTORY;
+    if (is_non_directory && entry->IsDirectory()) return X_STATUS_FILE_IS_A_DIRECTORY;
+    if (disposition == kOpen || disposition == kOpenIf) {
+      status = entry->Open(desired_access, out_file);
+    } else {
+      if (entry->IsDirectory()) return X_STATUS_FILE_IS_A_DIRECTORY;
+      action = disposition == kSupersede ? FileAction::kSuperseded : FileAction::kOverwritten;
+      status = entry->OpenEmptied(desired_access, out_file);
+    }
+    if (status != X_STATUS_NO_SUCH_FILE) return status;
   }
-
-  if (disposition == kCreate) return X_STATUS_OBJECT_NAME_COLLISION;
-  if (is_directory && !entry->IsDirectory()) return X_STATUS_NOT_A_DIRECTORY;
-  if (is_non_directory && entry->IsDirectory()) return X_STATUS_FILE_IS_A_DIRECTORY;
-  if (disposition == kOpen || disposition == kOpenIf) return entry->Open(desired_access, out_file);
-
-  if (entry->IsDirectory()) return X_STATUS_FILE_IS_A_DIRECTORY;
-  action = disposition == kSupersede ? FileAction::kSuperseded : FileAction::kOverwritten;
-  return entry->OpenEmptied(desired_access, out_file);
+  return status;
 }
 
 }  // namespace zub::filesystem
