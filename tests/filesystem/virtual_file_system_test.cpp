@@ -279,7 +279,10 @@ TEST_F(MountedFolders, AFullDiskKeepsTheOldFile) {
     EXPECT_EQ(file->Flush(), X_STATUS_DISK_FULL);
     EXPECT_EQ(Write(*file, "nowhere", uint64_t{1} << 63), X_STATUS_INVALID_PARAMETER);
     LimitFileSize(RLIM_INFINITY);
-    if (room_again) Write(*file, "contents", 4);
+    if (room_again) {
+      Write(*file, "cont", 4);
+      Write(*file, "ents", 8);
+    }
     file.reset();
     EXPECT_EQ(ReadText("save/file"), room_again ? "new contents" : "old");
     EXPECT_EQ(std::distance(fs::directory_iterator("save"), {}), 1);

@@ -23,6 +23,20 @@ void FlushFolderOf(const Path& path) {
   if (folder) folder->Flush();
 }
 
+// The standard library's copying does not tell that the disk is full.
+bool CopyContents(const Path& from, FileHandle& to) {
+  const auto source = FileHandle::OpenExisting(from, FileAccess::kGenericRead);
+  std::vector<uint8_t> buffer(0x40000);
+  uint64_t read = 0;
+  uint64_t written = 0;
+  for (uint64_t offset = 0; source && source->Read(offset, buffer.data(), buffer.size(), &read);
+       offset += read) {
+    if (!read) return true;
+    if (!to.Write(offset, buffer.data(), read, &written)) return false;
+  }
+  return false;
+}
+
 }  // namespace
 
 X_STATUS StoredFile::OpenExisting() {
@@ -44,17 +58,13 @@ X_STATUS StoredFile::BeginChange(bool keep_contents) {
   if (!copy_.empty() || is_deleted_) return X_STATUS_SUCCESS;
   Path copy = path_;
   copy += is_new_ ? kNewSuffix : kCopySuffix;
+  if (!CreateEmptyFile(copy)) return StatusFromLastError();
   std::error_code error;
-  if (keep_contents) {
-    ::std::filesystem::copy_file(path_, copy, ::std::filesystem::copy_options::overwrite_existing,
-                                 error);
-  } else if (!CreateEmptyFile(copy)) {
-    return StatusFromLastError();
-  }
-  std::unique_ptr<FileHandle> handle;
-  if (!error) handle = FileHandle::OpenExisting(copy, FileAccess::kGenericAll);
-  if (!handle) {
-    const X_STATUS status = error ? StatusFrom(error) : StatusFromLastError();
+  const auto old = ::std::filesystem::status(path_, error);
+  if (exists(old)) ::std::filesystem::permissions(copy, old.permissions(), error);
+  std::unique_ptr<FileHandle> handle = FileHandle::OpenExisting(copy, FileAccess::kGenericAll);
+  if (!handle || (keep_contents && !CopyContents(path_, *handle))) {
+    const X_STATUS status = StatusFromLastError();
     ::std::filesystem::remove(copy, error);
     return status;
   }
@@ -74,25 +84,35 @@ X_STATUS StoredFile::Write(const void* buffer, uint32_t length, uint64_t offset,
                            uint32_t* out_bytes_written) {
   std::lock_guard lock(mutex_);
   *out_bytes_written = 0;
-  const X_STATUS status = BeginChange(true);
-  if (XFailed(status)) return status;
-  last_change_millis_ = thread::TickCountMillis();
-
   uint64_t written = 0;
-  const uint64_t end = offset + length;
-  if (!handle_->Write(offset, buffer, length, &written)) {
-    const X_STATUS failure = StatusFromLastError();
-    const bool is_guests_fault =
-        failure == X_STATUS_ACCESS_VIOLATION || failure == X_STATUS_INVALID_PARAMETER;
-    if (is_guests_fault) return failure;
-    const bool was_complete = missing_start_ == missing_end_;
-    missing_start_ = was_complete ? offset : std::min(missing_start_, offset);
-    missing_end_ = std::max(missing_end_, end);
-    return failure;
+  X_STATUS status = BeginChange(true);
+  if (XSucceeded(status) && !handle_->Write(offset, buffer, length, &written)) {
+    status = StatusFromLastError();
   }
+  const bool is_guests_fault =
+      status == X_STATUS_ACCESS_VIOLATION || status == X_STATUS_INVALID_PARAMETER;
+  if (is_guests_fault) return status;
+  ForgetMissing(offset, offset + length);
+  if (XFailed(status)) {
+    if (!missing_.empty() && missing_.back().end == offset) {
+      missing_.back().end += length;
+    } else {
+      missing_.push_back({offset, offset + length});
+    }
+    return status;
+  }
+  last_change_millis_ = thread::TickCountMillis();
   *out_bytes_written = static_cast<uint32_t>(written);
-  if (offset <= missing_start_ && end >= missing_end_) missing_start_ = missing_end_ = 0;
   return X_STATUS_SUCCESS;
+}
+
+void StoredFile::ForgetMissing(uint64_t start, uint64_t end) {
+  std::vector<Range> rest;
+  for (const Range& range : missing_) {
+    if (range.start < start) rest.push_back({range.start, std::min(range.end, start)});
+    if (range.end > end) rest.push_back({std::max(range.start, end), range.end});
+  }
+  missing_ = std::move(rest);
 }
 
 X_STATUS StoredFile::SetLength(uint64_t length) {
@@ -102,9 +122,7 @@ X_STATUS StoredFile::SetLength(uint64_t length) {
   if (!handle_->SetLength(length)) return StatusFromLastError();
   last_change_millis_ = thread::TickCountMillis();
   is_written_anew_ |= !length;
-  // What is missing may have been cut off.
-  missing_end_ = std::min(missing_end_, length);
-  if (missing_start_ >= missing_end_) missing_start_ = missing_end_ = 0;
+  ForgetMissing(length, ~uint64_t{0});
   return X_STATUS_SUCCESS;
 }
 
@@ -115,7 +133,7 @@ X_STATUS StoredFile::Commit() {
 
 X_STATUS StoredFile::CommitLocked() {
   if (copy_.empty()) return X_STATUS_SUCCESS;
-  if (missing_start_ != missing_end_) return X_STATUS_DISK_FULL;
+  if (!missing_.empty()) return X_STATUS_DISK_FULL;
   if (!handle_->Flush()) return StatusFromLastError();
   // A link keeps pointing to the file that it names, unless that lies on another disk.
   std::error_code error;

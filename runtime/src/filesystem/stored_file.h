@@ -11,6 +11,7 @@
 #include <map>
 #include <memory>
 #include <mutex>
+#include <vector>
 
 #include "zub/core/host_files.h"
 #include "zub/system/status.h"
@@ -47,10 +48,16 @@ class StoredFile {
   void LookAtContents(const std::function<void(const Path&)>& look);
 
  private:
+  struct Range {
+    uint64_t start;
+    uint64_t end;
+  };
+
   X_STATUS BeginChange(bool keep_contents);
   X_STATUS CommitLocked();
   void CommitOrDiscard();
   void Discard();
+  void ForgetMissing(uint64_t start, uint64_t end);
 
   std::mutex mutex_;
   Path path_;
@@ -60,9 +67,8 @@ class StoredFile {
   bool is_deleted_ = false;
   bool is_written_anew_ = false;  // the copy began without the old contents
   uint64_t last_change_millis_ = 0;
-  // What the host had no room for. While it is missing the copy is not fit to replace the file.
-  uint64_t missing_start_ = 0;
-  uint64_t missing_end_ = 0;
+  // What the host had no room for. While any is missing the copy is not fit to replace the file.
+  std::vector<Range> missing_;
 };
 
 // The open files of all writable devices: a folder may be mounted twice, and files stay open when
