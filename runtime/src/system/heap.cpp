@@ -184,7 +184,10 @@ bool BaseHeap::AllocateOnHost(uint32_t first_page, uint32_t count, uint32_t allo
   const size_t size = size_t{count} << page_size_shift_;
   if (!HostAllocate(HostPage(first_page), size, kind, ToPageAccess(protect))) return false;
   if (FLAGS(scribble_heap) && (protect & kMemoryProtectReadWrite) == kMemoryProtectReadWrite) {
-    std::memset(HostPage(first_page), 0xCD, size);
+    for (uint32_t page = first_page; page < first_page + count; ++page) {
+      // Memory that is committed once more keeps its contents.
+      if (!page_table_[page].committed) std::memset(HostPage(page), 0xCD, page_size_);
+    }
   }
   return true;
 }
