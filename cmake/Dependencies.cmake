@@ -1,7 +1,7 @@
 # Libraries that the system stands on. scripts/setup installs them; what the distribution does not
 # have in a fitting version lies in a folder of the user's.
 
-if(DEFINED ENV{XDG_CACHE_HOME})
+if(NOT "$ENV{XDG_CACHE_HOME}" STREQUAL "")
   set(ZUB_DEPS $ENV{XDG_CACHE_HOME}/qx4_mp/deps)
 else()
   set(ZUB_DEPS $ENV{HOME}/.cache/qx4_mp/deps)
