@@ -260,13 +260,17 @@ TEST_F(MountedFolders, AFolderMountedTwiceHasOneSetOfFiles) {
   EXPECT_EQ(ReadText("save/file"), "first second");
 }
 
+void Limit(__rlimit_resource resource, rlim_t value) {
+  rlimit limit;
+  getrlimit(resource, &limit);
+  limit.rlim_cur = std::min(value, limit.rlim_max);
+  setrlimit(resource, &limit);
+}
+
 // The host takes no more bytes than this for a file.
 void LimitFileSize(rlim_t size) {
   std::signal(SIGXFSZ, SIG_IGN);
-  rlimit limit;
-  getrlimit(RLIMIT_FSIZE, &limit);
-  limit.rlim_cur = std::min(size, limit.rlim_max);
-  setrlimit(RLIMIT_FSIZE, &limit);
+  Limit(RLIMIT_FSIZE, size);
 }
 
 TEST_F(MountedFolders, AFullDiskKeepsTheOldFile) {
@@ -373,6 +377,14 @@ TEST_F(MountedFolders, ChangesOnTheHostAreSeen) {
   EXPECT_TRUE(vfs.ResolvePath("save:\\late"));
   fs::remove("save/Late");
   EXPECT_FALSE(vfs.ResolvePath("save:\\late"));
+}
+
+TEST_F(MountedFolders, AHostWithoutDescriptorsHidesFilesForAMomentOnly) {
+  fs::last_write_time("game", fs::file_time_type::clock::now() - std::chrono::hours(1));
+  Limit(RLIMIT_NOFILE, 0);
+  EXPECT_FALSE(vfs.ResolvePath("game:\\Data"));
+  Limit(RLIMIT_NOFILE, RLIM_INFINITY);
+  EXPECT_TRUE(vfs.ResolvePath("game:\\Data"));
 }
 
 TEST_F(MountedFolders, RawPartitionsReadAsZeros) {

@@ -55,15 +55,19 @@ class FolderNames {
     if (!GetHostFileInfo(folder, &info)) return;
     if (info.last_write_time == write_time_ && read_at_ > write_time_ + kClockStep) return;
 
-    write_time_ = info.last_write_time;
-    read_at_ = thread::QuerySystemFileTime();
-    names_.clear();
+    const uint64_t now = thread::QuerySystemFileTime();
+    std::unordered_multimap<std::string, std::string> names;
     std::error_code error;
     for (::std::filesystem::directory_iterator entry(folder, error), end; !error && entry != end;
          entry.increment(error)) {
       std::string name = entry->path().filename().native();
-      if (!StoredFiles::IsCopy(name)) names_.emplace(FoldName(name), std::move(name));
+      if (!StoredFiles::IsCopy(name)) names.emplace(FoldName(name), std::move(name));
     }
+    // The host may be short of something for a moment.
+    if (error) return;
+    write_time_ = info.last_write_time;
+    read_at_ = now;
+    names_ = std::move(names);
   }
 
  private:
