@@ -59,10 +59,11 @@ X_STATUS StoredFile::BeginChange(bool keep_contents) {
   Path copy = path_;
   copy += is_new_ ? kNewSuffix : kCopySuffix;
   if (!CreateEmptyFile(copy)) return StatusFromLastError();
+  std::unique_ptr<FileHandle> handle = FileHandle::OpenExisting(copy, FileAccess::kGenericAll);
+  // Last, because the old file may be one that its owner cannot write to.
   std::error_code error;
   const auto old = ::std::filesystem::status(path_, error);
   if (exists(old)) ::std::filesystem::permissions(copy, old.permissions(), error);
-  std::unique_ptr<FileHandle> handle = FileHandle::OpenExisting(copy, FileAccess::kGenericAll);
   if (!handle || (keep_contents && !CopyContents(path_, *handle))) {
     const X_STATUS status = StatusFromLastError();
     ::std::filesystem::remove(copy, error);
