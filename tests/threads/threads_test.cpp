@@ -144,6 +144,21 @@ TEST(Threads, SwitchBetweenFibers) {
   EXPECT_TRUE(ConvertFiberToThread());
   EXPECT_FALSE(ConvertFiberToThread());
 }
+
+TEST(Threads, EndWithTheirFibersRoutine) {
+  static LPVOID fibers[2];
+  const auto routine = [](LPVOID) -> DWORD {
+    fibers[0] = ConvertThreadToFiber(nullptr);
+    fibers[1] = CreateFiber(
+        0, [](LPVOID) {}, nullptr);
+    SwitchToFiber(fibers[1]);
+    return 1;
+  };
+  const HANDLE thread = CreateThread(nullptr, 0, routine, nullptr, 0, nullptr);
+  EXPECT_EQ(WaitForSingleObject(thread, INFINITE), WAIT_OBJECT_0);
+  CloseHandle(thread);
+  for (const LPVOID fiber : fibers) DeleteFiber(fiber);
+}
 #endif
 
 }  // namespace

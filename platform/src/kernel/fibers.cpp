@@ -20,7 +20,11 @@ struct Fiber {
 
 thread_local constinit Fiber* current_fiber = nullptr;
 
-void RunFiber() { current_fiber->routine(current_fiber->parameter); }
+// The thread ends with the routine, whichever fiber runs it.
+void RunFiber() {
+  current_fiber->routine(current_fiber->parameter);
+  pthread_exit(nullptr);
+}
 
 }  // namespace
 
@@ -51,7 +55,7 @@ LPVOID CreateFiber(SIZE_T stack_size, LPFIBER_START_ROUTINE routine, LPVOID para
                                 .parameter = parameter};
   getcontext(&fiber->context);
   fiber->context.uc_stack = {fiber->stack.get(), 0, stack_size};
-  fiber->context.uc_link = nullptr;  // the thread ends with the routine
+  fiber->context.uc_link = nullptr;
   makecontext(&fiber->context, RunFiber, 0);
   return fiber;
 }
