@@ -53,6 +53,13 @@ TEST_F(ObjectExports, PointersAreReferencesToTheHandle) {
 
     EXPECT_EQ(guest.Call("ObReferenceObjectByHandle", 0xFFFFFFFE, 0, object), X_STATUS_SUCCESS);
     EXPECT_EQ(*object, system::XThread::Current()->guest_object());
+
+    // A mutant has no record to point to, so there is nothing to give back.
+    guest.Call("NtCreateMutant", handle, kNull, 0);
+    EXPECT_EQ(guest.Call("ObReferenceObjectByHandle", *handle, 0, object), X_STATUS_SUCCESS);
+    EXPECT_EQ(*object, 0u);
+    guest.Call("NtClose", *handle);
+    EXPECT_FALSE(IsOpen(*handle));
   });
 }
 
