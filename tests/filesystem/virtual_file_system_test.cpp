@@ -238,6 +238,7 @@ TEST_F(MountedFolders, AGuestThatIsCutOffLeavesNoHalfFiles) {
   auto anew = write("save:\\anew", FileDisposition::kOverwrite);
   const auto created = write("save:\\created", FileDisposition::kCreate);
   const auto changed = write("save:\\changed", FileDisposition::kOpen);
+  ASSERT_EQ(Open("save:\\begun", kWrite, FileDisposition::kCreate), X_STATUS_SUCCESS);
   HostPathDevice::SettleOpenFiles();
   anew.reset();
   EXPECT_EQ(ReadText("save/anew"), "old");

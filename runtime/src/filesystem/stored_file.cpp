@@ -55,6 +55,7 @@ X_STATUS StoredFile::Create() {
 }
 
 X_STATUS StoredFile::BeginChange(bool keep_contents) {
+  last_change_millis_ = thread::TickCountMillis();
   if (!copy_.empty() || is_deleted_) return X_STATUS_SUCCESS;
   Path copy = path_;
   copy += is_new_ ? kNewSuffix : kCopySuffix;
@@ -102,7 +103,6 @@ X_STATUS StoredFile::Write(const void* buffer, uint32_t length, uint64_t offset,
     }
     return status;
   }
-  last_change_millis_ = thread::TickCountMillis();
   *out_bytes_written = static_cast<uint32_t>(written);
   return X_STATUS_SUCCESS;
 }
@@ -121,7 +121,6 @@ X_STATUS StoredFile::SetLength(uint64_t length) {
   const X_STATUS status = BeginChange(length != 0);
   if (XFailed(status)) return status;
   if (!handle_->SetLength(length)) return StatusFromLastError();
-  last_change_millis_ = thread::TickCountMillis();
   is_written_anew_ |= !length;
   ForgetMissing(length, ~uint64_t{0});
   return X_STATUS_SUCCESS;
