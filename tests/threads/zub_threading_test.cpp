@@ -177,6 +177,21 @@ TEST(TimerQueue, TakesMoreItemsThanItsRingHolds) {
       },
       nullptr, 0);
   while (runs < 5000) YieldThread();
+
+  // Nor does one that comes again at once keep the others out.
+  std::atomic<bool> others_ran{false};
+  std::atomic<bool> ended{false};
+  const std::function<void(void*)> come_again = [&](void*) {
+    if (others_ran) {
+      ended = true;
+    } else {
+      ScheduleOneShotTimer(come_again, nullptr, 0);
+    }
+  };
+  ScheduleOneShotTimer(come_again, nullptr, 0);
+  std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  ScheduleOneShotTimer([&](void*) { others_ran = true; }, nullptr, 0);
+  while (!ended) YieldThread();
 }
 
 TEST(TimerQueue, DisarmedItemsRunNoMore) {

@@ -46,7 +46,7 @@ class TimerQueue {
     const std::weak_ptr<Item> result = item;
     // The thread would wait for itself when the ring is full.
     if (IsTimerThread()) {
-      pending_.emplace(item->due_time_, std::move(item));
+      joining_.push_back(std::move(item));
     } else {
       Enqueue(std::move(item));
     }
@@ -98,11 +98,12 @@ class TimerQueue {
     taken_.notify_all();
   }
 
-  // Items that run again join the others only at the end, so that one that is late holds up none.
+  // Items that run again and those of callbacks join the others only at the end, so that one that
+  // is always late holds up none.
   void RunDueItems() {
     while (!pending_.empty() && pending_.begin()->first <= SteadyNanoseconds()) {
-      auto node = pending_.extract(pending_.begin());
-      Item& item = *node.mapped();
+      const std::shared_ptr<Item> reference = pending_.extract(pending_.begin()).mapped();
+      Item& item = *reference;
       uint8_t state = kArmed;
       if (!item.state_.compare_exchange_strong(state, kRunning)) continue;
       item.callback_(item.user_data_);
@@ -113,11 +114,11 @@ class TimerQueue {
       if (!runs_again) item.state_ = kDisarmed;
       item.state_.notify_all();
       if (!runs_again) continue;
-      node.key() = item.due_time_ += item.period_;
-      repeated_.push_back(std::move(node));
+      item.due_time_ += item.period_;
+      joining_.push_back(reference);
     }
-    for (auto& node : repeated_) pending_.insert(std::move(node));
-    repeated_.clear();
+    for (std::shared_ptr<Item>& item : joining_) pending_.emplace(item->due_time_, std::move(item));
+    joining_.clear();
   }
 
   void SleepUntilNeeded() {
@@ -147,9 +148,8 @@ class TimerQueue {
   const std::unique_ptr<Timer> due_ = Timer::CreateSynchronizationTimer();
 
   // The thread's own.
-  using Pending = std::multimap<int64_t, std::shared_ptr<Item>>;
-  Pending pending_;
-  std::vector<Pending::node_type> repeated_;
+  std::multimap<int64_t, std::shared_ptr<Item>> pending_;
+  std::vector<std::shared_ptr<Item>> joining_;
   int64_t next_taken_ = 0;
 
   std::thread thread_;
