@@ -249,6 +249,10 @@ TEST_F(GraphicsTest, ARemovedDeviceKeepsNobodyWaiting) {
   EXPECT_EQ(WaitForSingleObject(event, 0), WAIT_OBJECT_0);
   EXPECT_EQ(fence->SetEventOnCompletion(6, event), S_OK);
   EXPECT_EQ(WaitForSingleObject(event, 0), WAIT_TIMEOUT);
+  // Whoever stops waiting early closes his event before the fence comes to it.
+  const HANDLE given_up = CreateEventW(nullptr, FALSE, FALSE, nullptr);
+  EXPECT_EQ(fence->SetEventOnCompletion(6, given_up), S_OK);
+  CloseHandle(given_up);
 
   // A list that is still open.
   ID3D12CommandList* const lists[] = {gpu.list.Get()};

@@ -21,7 +21,7 @@ UINT64 Fence::GetCompletedValue() {
 void Fence::WakeReached() {
   std::erase_if(waiters_, [this](const Waiter& waiter) {
     if (value_ < waiter.value) return false;
-    SetEvent(waiter.event);
+    SetEvent(HandleOf(waiter.event.get()));
     return true;
   });
 }
@@ -30,16 +30,12 @@ HRESULT Fence::SetEventOnCompletion(UINT64 value, HANDLE event) {
   const HANDLE own_event = event ? nullptr : CreateEventW(nullptr, FALSE, FALSE, nullptr);
   {
     const std::lock_guard lock(lock_);
-    waiters_.push_back({value, event ? event : own_event});
+    waiters_.push_back({value, ObjectRef(ObjectFromHandle(event ? event : own_event))});
     WakeReached();
   }
   if (event) return S_OK;
+  // A thread that has been asked to end leaves before the value is reached.
   const DWORD result = WaitForSingleObject(own_event, INFINITE);
-  {
-    // A thread that has been asked to end leaves before the value is reached.
-    const std::lock_guard lock(lock_);
-    std::erase_if(waiters_, [&](const Waiter& waiter) { return waiter.event == own_event; });
-  }
   CloseHandle(own_event);
   return result == WAIT_OBJECT_0 ? S_OK : E_FAIL;
 }

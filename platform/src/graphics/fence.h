@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "com_object.h"
+#include "kernel/object.h"
 
 namespace platform::graphics {
 
@@ -24,7 +25,7 @@ class Fence final : public NamedObject<ID3D12Fence> {
  private:
   struct Waiter {
     UINT64 value;
-    HANDLE event;
+    ObjectRef<KernelObject> event;  // its owner may be gone before the value is reached
   };
 
   ~Fence() override;
