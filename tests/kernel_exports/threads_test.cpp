@@ -50,6 +50,27 @@ TEST_F(ThreadExports, CreateSuspendResumeAndEnd) {
   });
 }
 
+TEST_F(ThreadExports, EndsWithQueuedCallsThatTheGuestHasOverwritten) {
+  const auto calls = guest.New<KAPC[2]>();
+  guest.Run([&] {
+    const auto handle = guest.New<be_u32>();
+    guest.Call("ExCreateThread", handle, 0, kNull, 0, GuestKernel::kRunBody, 0,
+               system::kCreateSuspended);
+    const auto thread = guest.New<be_u32>();
+    guest.Call("ObReferenceObjectByHandle", *handle, 0, thread);
+    for (uint32_t i = 0; i < 2; ++i) {
+      const uint32_t call = calls.guest_address() + i * sizeof(KAPC);
+      guest.Call("KeInitializeApc", call, *thread, 0, 0, GuestKernel::kRunBody, 1, 0);
+      EXPECT_EQ(guest.Call("KeInsertQueueApc", call, 0, 0, 0), 1u);
+    }
+    guest.Call("ObDereferenceObject", *thread);
+    guest.Call("NtClose", *handle);
+  });
+  (*calls)[1] = {};
+  guest.kernel_state->TerminateTitle();
+  EXPECT_EQ((*calls)[0].inserted, 0);
+}
+
 TEST_F(ThreadExports, StackSizesAndTheRecordInPlaceOfAHandle) {
   guest.Run([&] {
     const auto record = guest.New<be_u32>();

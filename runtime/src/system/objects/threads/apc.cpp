@@ -18,6 +18,10 @@
 namespace zub::kernel::xboxkrnl {
 namespace {
 
+uint32_t ApcListHead(uint32_t thread_address, ProcessorMode mode) {
+  return thread_address + static_cast<uint32_t>(offsetof(KTHREAD, apc_lists) + mode * 8);
+}
+
 // Under the lock of the record's thread.
 bool LinkGuestApc(KAPC* apc, uint32_t system_argument1, uint32_t system_argument2) {
   memory::Memory& memory = *memory::Memory::Active();
@@ -30,8 +34,7 @@ bool LinkGuestApc(KAPC* apc, uint32_t system_argument1, uint32_t system_argument
 
   // Records without a normal routine go ahead of those with one.
   const ProcessorMode mode = apc->processor_mode ? kUserMode : kKernelMode;
-  const uint32_t head =
-      thread_address + static_cast<uint32_t>(offsetof(KTHREAD, apc_lists) + mode * 8);
+  const uint32_t head = ApcListHead(thread_address, mode);
   uint32_t place = head;
   if (!apc->normal_routine) {
     do {
@@ -73,6 +76,7 @@ bool InsertGuestApc(KAPC* apc, uint32_t system_argument1, uint32_t system_argume
 
 namespace zub::system {
 
+using kernel::xboxkrnl::ApcListHead;
 using kernel::xboxkrnl::GuestSpinLockGuard;
 
 void XThread::EnqueueApc(uint32_t normal_routine, uint32_t normal_context, uint32_t argument1,
@@ -114,10 +118,8 @@ void XThread::WakeForApc() {
 std::optional<XThread::TakenApc> XThread::TakeApc(ProcessorMode mode) {
   KTHREAD& record = *Record();
   const GuestSpinLockGuard lock(*thread_state_->context(), &record.apc_lock);
-  const uint32_t head =
-      guest_object() + static_cast<uint32_t>(offsetof(KTHREAD, apc_lists) + mode * 8);
   const uint32_t link = record.apc_lists[mode].next;
-  if (link == head) return std::nullopt;
+  if (link == ApcListHead(guest_object(), mode)) return std::nullopt;
   UnlinkListEntry(*GuestMemory(), link);
   const uint32_t address = link - static_cast<uint32_t>(offsetof(KAPC, link));
   auto* apc = GuestMemory()->TranslateVirtual<KAPC>(address);
@@ -183,15 +185,24 @@ void XThread::RundownAPCs() {
 }
 
 // Calls that nobody will deliver any more. Those of the guest stay the guest's, who may have given
-// their memory back: then what is queued behind them cannot be found.
+// their memory back or filled it anew: then what is queued behind them cannot be found.
 void XThread::FreeQueuedApcs() {
-  if (!guest_object() || !thread_state_) return;
+  if (!guest_object()) return;
   for (ProcessorMode mode : {kUserMode, kKernelMode}) {
-    while (GuestMemory()->AccessOfRange(Record()->apc_lists[mode].next, sizeof(GuestListEntry)) ==
-           memory::PageAccess::kReadWrite) {
-      const std::optional<TakenApc> apc = TakeApc(mode);
-      if (!apc) break;
-      FreeOwnApc(*apc);
+    const uint32_t head = ApcListHead(guest_object(), mode);
+    uint32_t previous = head;
+    uint32_t link = Record()->apc_lists[mode].next;
+    while (link != head) {
+      const uint32_t address = link - static_cast<uint32_t>(offsetof(KAPC, link));
+      if (GuestMemory()->AccessOfRange(address, sizeof(KAPC)) != memory::PageAccess::kReadWrite) {
+        break;
+      }
+      auto* apc = GuestMemory()->TranslateVirtual<KAPC>(address);
+      if (apc->link.previous != previous) break;
+      apc->inserted = 0;
+      previous = link;
+      link = apc->link.next;
+      FreeOwnApc({address, *apc});
     }
   }
 }
