@@ -209,6 +209,8 @@ TEST_F(MountedFolders, SavesReplaceTheOldFileWhole) {
 TEST_F(MountedFolders, ACrashLeavesTheOldFiles) {
   WriteText("save/old", "old");
   WriteText("save/empty", "");
+  // The first process of the host, which is always there, could be another run that still saves.
+  WriteText("save/old.1.zub-copy", "new");
   EXPECT_EXIT(
       {
         for (const char* path : {"save:\\old", "save:\\new", "save:\\empty"}) {
@@ -223,7 +225,8 @@ TEST_F(MountedFolders, ACrashLeavesTheOldFiles) {
   MountSave();
   EXPECT_EQ(ReadText("save/old"), "old");
   EXPECT_TRUE(fs::exists("save/empty"));
-  EXPECT_EQ(std::distance(fs::directory_iterator("save"), {}), 2);
+  EXPECT_TRUE(fs::exists("save/old.1.zub-copy"));
+  EXPECT_EQ(std::distance(fs::directory_iterator("save"), {}), 3);
 }
 
 TEST_F(MountedFolders, AGuestThatIsCutOffLeavesNoHalfFiles) {

@@ -7,10 +7,14 @@
 
 inline constexpr DWORD HIGH_PRIORITY_CLASS = 0x80;
 
+DWORD GetCurrentProcessId();
+
 // Fails where the host does not let the process raise its priority.
 BOOL SetPriorityClass(HANDLE process, DWORD priority_class);
 
 namespace platform {
+
+bool IsProcessRunning(DWORD process_id);
 
 // Programs look for the computer's name in the environment, as COMPUTERNAME or HOSTNAME. Sets the
 // first where there is neither. Called before there are other threads.

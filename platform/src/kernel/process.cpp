@@ -4,10 +4,14 @@
 #include <sys/resource.h>
 #include <unistd.h>
 
+#include <cerrno>
+#include <csignal>
 #include <cstdlib>
 
 #include "platform/error.h"
 #include "platform/modules.h"
+
+DWORD GetCurrentProcessId() { return static_cast<DWORD>(getpid()); }
 
 BOOL SetPriorityClass(HANDLE, DWORD priority_class) {
   const int nice = priority_class == HIGH_PRIORITY_CLASS ? -10 : 0;
@@ -29,6 +33,11 @@ const ModuleFunction kTimerFunctions[] = {
 const BuiltInModule winmm("winmm", kTimerFunctions);
 
 }  // namespace
+
+bool IsProcessRunning(DWORD process_id) {
+  const auto id = static_cast<pid_t>(process_id);
+  return id > 0 && (kill(id, 0) == 0 || errno == EPERM);
+}
 
 void ExportComputerName() {
   if (std::getenv("HOSTNAME")) return;

@@ -1,10 +1,12 @@
 #include "stored_file.h"
 
 #include <algorithm>
+#include <charconv>
 #include <chrono>
 #include <vector>
 
 #include "common_files.h"
+#include "platform/process.h"
 #include "zub/core/clock.h"
 #include "zub/core/log.h"
 
@@ -13,6 +15,7 @@ namespace {
 
 using Path = ::std::filesystem::path;
 
+// A copy is called "<file>.<process><suffix>". One run may still be saving when the next begins.
 constexpr std::string_view kCopySuffix = ".zub-copy";
 // The copy of a file that did not exist before. The file itself is empty until the copy is
 // complete, and goes with it if that never happens.
@@ -21,6 +24,11 @@ constexpr std::string_view kNewSuffix = ".zub-new";
 void FlushFolderOf(const Path& path) {
   const auto folder = FileHandle::OpenExisting(path.parent_path(), 0);
   if (folder) folder->Flush();
+}
+
+void RemoveIfEmpty(const Path& file) {
+  std::error_code error;
+  if (::std::filesystem::is_empty(file, error) && !error) ::std::filesystem::remove(file, error);
 }
 
 // The standard library's copying does not tell that the disk is full.
@@ -58,7 +66,7 @@ X_STATUS StoredFile::BeginChange(bool keep_contents) {
   last_change_millis_ = thread::TickCountMillis();
   if (!copy_.empty() || is_deleted_) return X_STATUS_SUCCESS;
   Path copy = path_;
-  copy += is_new_ ? kNewSuffix : kCopySuffix;
+  copy += fmt::format(".{}{}", GetCurrentProcessId(), is_new_ ? kNewSuffix : kCopySuffix);
   if (!CreateEmptyFile(copy)) return StatusFromLastError();
   std::unique_ptr<FileHandle> handle = FileHandle::OpenExisting(copy, FileAccess::kGenericAll);
   // Last, because the old file may be one that its owner cannot write to.
@@ -150,7 +158,7 @@ X_STATUS StoredFile::CommitLocked() {
 void StoredFile::Discard() {
   std::error_code error;
   ::std::filesystem::remove(copy_, error);
-  if (is_new_) ::std::filesystem::remove(path_, error);
+  if (is_new_) RemoveIfEmpty(path_);
   copy_.clear();
 }
 
@@ -325,15 +333,19 @@ void StoredFiles::Recover(const Path& folder) {
     if (IsCopy(entry->path().native())) left.push_back(entry->path());
   }
   for (const Path& copy : left) {
-    const std::string_view name = copy.native();
-    const bool is_new = name.ends_with(kNewSuffix);
-    const Path file = name.substr(0, name.size() - (is_new ? kNewSuffix : kCopySuffix).size());
-    if (open_files_.contains(file)) continue;
+    const std::string name = copy.filename();
+    const size_t process_end = name.rfind('.');
+    const size_t file_end = process_end ? name.rfind('.', process_end - 1) : name.npos;
+    if (file_end == name.npos) continue;
+    DWORD process = 0;
+    std::from_chars(&name[file_end + 1], &name[process_end], process);
+    const Path file = copy.parent_path() / name.substr(0, file_end);
+    const bool is_in_use = process == GetCurrentProcessId() ? open_files_.contains(file)
+                                                            : platform::IsProcessRunning(process);
+    if (is_in_use) continue;
     ZUB_WARN(Fs, "{} was not complete when the last run ended: removed", copy.native());
     ::std::filesystem::remove(copy, error);
-    if (is_new && ::std::filesystem::is_empty(file, error) && !error) {
-      ::std::filesystem::remove(file, error);
-    }
+    if (name.ends_with(kNewSuffix)) RemoveIfEmpty(file);
   }
 }
 
