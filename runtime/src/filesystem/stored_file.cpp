@@ -9,6 +9,7 @@
 #include "platform/process.h"
 #include "zub/core/clock.h"
 #include "zub/core/log.h"
+#include "zub/core/text.h"
 
 namespace zub::filesystem {
 namespace {
@@ -48,6 +49,9 @@ bool CopyContents(const Path& from, FileHandle& to) {
 }  // namespace
 
 X_STATUS StoredFile::OpenExisting() {
+  // The host would also open a file in other letters, which has a path of its own here.
+  std::error_code error;
+  if (!::std::filesystem::exists(path_, error)) return X_STATUS_NO_SUCH_FILE;
   handle_ = FileHandle::OpenExisting(path_, FileAccess::kGenericRead);
   return handle_ ? X_STATUS_SUCCESS : StatusFromLastError();
 }
@@ -269,10 +273,13 @@ void StoredFiles::Close(const std::shared_ptr<StoredFile>& file) {
 
 X_STATUS StoredFiles::Move(const Path& from, const Path& to, bool replace) {
   std::lock_guard lock(mutex_);
+  // A file may have come there since the caller looked, in other letters too.
   std::error_code error;
-  const bool is_taken =
-      ::std::filesystem::exists(to, error) && !::std::filesystem::equivalent(from, to, error);
-  if (is_taken && !replace) return X_STATUS_OBJECT_NAME_COLLISION;
+  HostFileInfo info;
+  const bool is_taken = !EqualsIgnoringCase(from.native(), to.native()) &&
+                        GetHostFileInfo(to, &info) &&
+                        !(replace && ::std::filesystem::exists(to, error));
+  if (is_taken) return X_STATUS_OBJECT_NAME_COLLISION;
   const bool holds_open_files = std::ranges::any_of(open_files_, [&](const auto& each) {
     return each.first.native().starts_with(from.native() + '/');
   });
