@@ -220,6 +220,15 @@ TEST_F(FileExports, InformationAndChanges) {
     EXPECT_TRUE(fs::exists("disk/short"));
     guest.Call("NtClose", *handle);
     EXPECT_TRUE(fs::is_empty("disk"));
+
+    fs::create_directories("disk/full/empty");
+    ASSERT_EQ(Open("game:\\full", kReadWrite, kOpen, kDirectory), X_STATUS_SUCCESS);
+    *information = 1;
+    EXPECT_EQ(change(13, 1), X_STATUS_DIRECTORY_NOT_EMPTY);
+    ASSERT_EQ(Open("game:\\full\\empty", kReadWrite, kOpen, kDirectory), X_STATUS_SUCCESS);
+    EXPECT_EQ(change(13, 1), X_STATUS_SUCCESS);
+    guest.Call("NtClose", *handle);
+    EXPECT_TRUE(fs::is_empty("disk/full"));
   });
 }
 

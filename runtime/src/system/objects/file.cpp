@@ -202,6 +202,10 @@ X_STATUS XFile::SetDeleteOnClose(bool delete_on_close) {
   if (file_->entry()->GetInfo().attributes & filesystem::kFileAttributeReadOnly) {
     return X_STATUS_ACCESS_DENIED;
   }
+  // The guest learns it now or never: nobody hears of a deletion that fails later.
+  if (delete_on_close && !file_->entry()->ListChildren().empty()) {
+    return X_STATUS_DIRECTORY_NOT_EMPTY;
+  }
   delete_on_close_ = delete_on_close;
   return X_STATUS_SUCCESS;
 }
