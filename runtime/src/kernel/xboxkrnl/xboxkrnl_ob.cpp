@@ -93,11 +93,10 @@ X_STATUS ObReferenceObjectByHandle_entry(uint32_t handle, uint32_t object_type,
   const uint32_t own_type = TypeRecordOf(object->ObjectType());
   if (object_type && own_type && object_type != own_type) return X_STATUS_OBJECT_TYPE_MISMATCH;
   // The guest gives a reference back by its pointer, which is null for an object without a record.
-  if (object->guest_object() && XFailed(object->AddHandleReference())) {
-    return X_STATUS_INVALID_HANDLE;
-  }
-  if (out_object) *out_object = object->guest_object();
-  ZUB_NOISY(Krnl, "[ObReferenceObjectByHandle] -> 0x0 obj={:#x}", object->guest_object());
+  const uint32_t record = object->guest_object();
+  if (record && XFailed(object->AddHandleReference())) return X_STATUS_INVALID_HANDLE;
+  if (out_object) *out_object = record;
+  ZUB_NOISY(Krnl, "[ObReferenceObjectByHandle] -> 0x0 obj={:#x}", record);
   return X_STATUS_SUCCESS;
 }
 ZUB_EXPORT(ObReferenceObjectByHandle);
