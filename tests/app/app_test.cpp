@@ -225,6 +225,7 @@ TEST_F(App, StartsAndEndsInOrder) {
   SetFrames(3);
   TestTitle::reactions["OnPostInitLogging"] = [](TestTitle& title) {
     EXPECT_EQ(title.options(), (std::map<std::string, std::string>{{"first", "one"}}));
+    cvar::SetFlagByName("monitor", "7");
   };
   EXPECT_EQ(Run({"one", "--game_data_root=game"}), 0);
   EXPECT_THAT(
@@ -242,6 +243,8 @@ TEST_F(App, StartsAndEndsInOrder) {
   EXPECT_THAT(log, HasSubstr("sample: finished"));
   EXPECT_THAT(log, HasSubstr("Created editable config: "));
   EXPECT_THAT(log, HasSubstr("Execution complete"));
+  // What the title sets is not the user's.
+  EXPECT_THAT(test::ReadText("test.toml"), HasSubstr("\nmonitor = 0\n"));
 }
 
 TEST_F(App, ClosingTheWindowEndsTheTitle) {

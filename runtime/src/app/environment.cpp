@@ -49,15 +49,14 @@ bool ZubApp::SetupEnvironment() {
     ApplyFolderFlags();
   }
   SetupLogging();
+  // Before the title sets flags of its own, which would be taken for the user's at the next start.
+  if (!has_config) cvar::SaveConfig(paths_.config_path);
   OnPostInitLogging();
 
   if (has_config) {
     ZUB_INFO(Core, "Loaded config: {}", PathToUtf8(paths_.config_path));
-  } else {
-    cvar::SaveConfig(paths_.config_path);
-    if (std::filesystem::exists(paths_.config_path)) {
-      ZUB_INFO(Core, "Created editable config: {}", PathToUtf8(paths_.config_path));
-    }
+  } else if (std::filesystem::exists(paths_.config_path)) {
+    ZUB_INFO(Core, "Created editable config: {}", PathToUtf8(paths_.config_path));
   }
   LogBanner();
   return true;
