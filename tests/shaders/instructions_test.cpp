@@ -56,6 +56,7 @@ constexpr Case kCases[] = {
     {"mov r1.y, l(3.5)"},
     {"movc r1, r4, r2, -r3"},
     {"movc_sat r1.yw, r4.zzyx, r2, r3"},
+    {"movc r1, -|r4|, r2, r3"},
     {"add r1, r2, -r3.yxwz"},
     {"add_sat r1, r2, r3"},
     {"mul r1, r2, |r3|"},

@@ -107,7 +107,7 @@ Arithmetic::Value Arithmetic::Compute(const Instruction& instruction, uint32_t c
   switch (instruction.opcode) {
     case Opcode::kMovc: {
       const Id chosen =
-          b_.Emit(Op::OpINotEqual, b_.Bool(count), {read(1, Kind::kUint), b_.Constant(0u, count)});
+          b_.Emit(Op::OpINotEqual, b_.Bool(count), {read(1, Kind::kBits), b_.Constant(0u, count)});
       return {b_.Emit(Op::OpSelect, b_.Uint(count),
                       {chosen, read(2, Kind::kBits), read(3, Kind::kBits)}),
               Kind::kBits};
