@@ -520,5 +520,15 @@ TEST_F(ThreadTest, AThreadThatEndsTheTitleEndsLast) {
   EXPECT_NE(spins, ~0ull);
 }
 
+// Threads of the host may start some of the guest's while the title ends.
+TEST_F(ThreadTest, OneThatWasBeingMadeEndsWithTheNextCall) {
+  const auto late = system::MakeObject<XThread>(kernel, 0x4000, 0, Place(Spin), 0, 0, true);
+  kernel->TerminateTitle();
+  ASSERT_EQ(late->Create(), X_STATUS_SUCCESS);
+  kernel->TerminateTitle();
+  constexpr int64_t kPoll = 0;
+  EXPECT_EQ(late->WaitForSignal(0, 0, false, &kPoll), X_STATUS_SUCCESS);
+}
+
 }  // namespace
 }  // namespace zub::test

@@ -1,6 +1,7 @@
 // The threads that the kernel knows, and how a title's are ended.
 
 #include "platform/guest_code.h"
+#include "platform/synchronization.h"
 #include "zub/core/clock.h"
 #include "zub/core/global_mutex.h"
 #include "zub/core/log.h"
@@ -12,6 +13,11 @@ namespace zub::system {
 namespace {
 
 constexpr uint64_t kLongestTitleEndMillis = 1000;
+
+// Also for a caller that has been asked to end, whose waits fail.
+bool HasEnded(XThread& thread) {
+  return platform::IsSignaled(thread.HostWaitHandle()->NativeHandle());
+}
 
 }  // namespace
 
@@ -41,18 +47,13 @@ void KernelState::NoteThreadExit(XThread*) { AcquireGlobalMutex(); }
 // All but the caller's that have not ended.
 std::vector<object_ref<XThread>> KernelState::CollectGuestThreads() {
   std::vector<object_ref<XThread>> threads;
-  {
-    const std::lock_guard lock(threads_mutex_);
-    for (const auto& [id, thread] : threads_by_id_) {
-      if (thread->is_guest_thread() && thread->has_host_thread() && !XThread::IsCurrent(thread) &&
-          thread->TryAddReference()) {
-        threads.emplace_back(thread);
-      }
+  const std::lock_guard lock(threads_mutex_);
+  for (const auto& [id, thread] : threads_by_id_) {
+    if (thread->is_guest_thread() && thread->has_host_thread() && !XThread::IsCurrent(thread) &&
+        !HasEnded(*thread) && thread->TryAddReference()) {
+      threads.emplace_back(thread);
     }
   }
-  std::erase_if(threads, [](const object_ref<XThread>& thread) {
-    return thread::Wait(thread->HostWaitHandle(), false, 0) != thread::WaitOutcome::kTimedOut;
-  });
   return threads;
 }
 
@@ -64,7 +65,7 @@ void KernelState::TerminateTitle() {
   bool was_running = false;
   for (;;) {
     const std::vector<object_ref<XThread>> threads = CollectGuestThreads();
-    if (threads.empty()) break;
+    if (threads.empty() || platform::IsEnding()) break;
     was_running = true;
     for (const object_ref<XThread>& thread : threads) thread->ForceTerminate(0);
     for (const object_ref<XThread>& thread : threads) {
@@ -84,9 +85,13 @@ void KernelState::TerminateTitle() {
   if (platform::IsEnding()) return;
 
   {
+    // A host thread may be making another one even now, which the next call has to find.
     const std::lock_guard lock(threads_mutex_);
-    std::erase_if(threads_by_id_,
-                  [](const auto& entry) { return entry.second->is_guest_thread(); });
+    std::erase_if(threads_by_id_, [](const auto& entry) {
+      XThread* const thread = entry.second;
+      return thread->is_guest_thread() && thread->has_host_thread() &&
+             (XThread::IsCurrent(thread) || HasEnded(*thread));
+    });
   }
   XThread* const caller = XThread::Current();
   if (caller && caller->is_guest_thread()) caller->ForceTerminate(0);
