@@ -32,10 +32,12 @@ bool IsSignaled(XObject& object) {
 
 class ObjectTest : public KernelTest {
  protected:
-  // Tells when it goes.
+  // Tells when it goes, and is not found before it is there.
   struct Probe : system::XEnumerator {
     Probe(system::KernelState* kernel_state, std::atomic<int>* gone)
-        : XEnumerator(kernel_state, 1, 1), gone(gone) {}
+        : XEnumerator(kernel_state, 1, 1), gone(gone) {
+      EXPECT_FALSE(kernel_state->object_table()->ObjectRefForHandle(handle())) << "half made";
+    }
     ~Probe() override { ++*gone; }
     X_RESULT CopyItemsOut(uint32_t, uint8_t*, uint32_t, uint32_t*) override { return 0; }
     std::atomic<int>* const gone;
@@ -47,7 +49,7 @@ class ObjectTest : public KernelTest {
 
 TEST_F(ObjectTest, HandlesKeepObjectsAndAreUsedAgain) {
   std::atomic<int> gone = 0;
-  object_ref<Probe> object(new Probe(kernel, &gone));
+  auto object = MakeObject<Probe>(kernel, &gone);
   const uint32_t handle = object->handle();
   EXPECT_EQ(handle, first_free + 4);
   uint32_t clone = 0;
@@ -95,7 +97,7 @@ TEST_F(ObjectTest, ManyThreadsShareTheTable) {
   for (int i = 0; i < kThreads; ++i) {
     threads.emplace_back([&] {
       for (int round = 0; round < kRounds; ++round) {
-        const object_ref<Probe> object(new Probe(kernel, &gone));
+        const auto object = MakeObject<Probe>(kernel, &gone);
         const uint32_t handle = object->handle();
         uint32_t clone = 0;
         table.CloneHandle(handle, &clone);

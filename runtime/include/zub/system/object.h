@@ -109,14 +109,17 @@ object_ref<T> RetainObject(T* object) {
 
 template <class T, class... Arguments>
 object_ref<T> MakeObject(Arguments&&... arguments) {
-  return object_ref<T>(new T(std::forward<Arguments>(arguments)...));
+  object_ref<T> object(new T(std::forward<Arguments>(arguments)...));
+  object->PublishHandle();
+  return object;
 }
 
 class XObject {
  public:
   // Without a kernel state the object has no handle: for objects that are being restored.
   explicit XObject(XObjectKind kind);
-  // Gives the object its first handle; when the table is full it has none.
+  // Gives the object its first handle, which MakeObject publishes; when the table is full it has
+  // none.
   XObject(KernelState* kernel_state, XObjectKind kind);
   XObject(const XObject&) = delete;
   XObject& operator=(const XObject&) = delete;
@@ -143,6 +146,8 @@ class XObject {
   void DropReference();
   // Adds a reference unless the count has fallen to zero: for lookups in maps that hold none.
   bool TryAddReference();
+
+  void PublishHandle();
 
   // On the primary handle.
   X_STATUS AddHandleReference();

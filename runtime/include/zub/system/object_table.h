@@ -36,7 +36,10 @@ class ObjectTable {
   ObjectTable(const ObjectTable&) = delete;
   ObjectTable& operator=(const ObjectTable&) = delete;
 
-  X_STATUS AddHandle(XObject* object, uint32_t* out_handle = nullptr);
+  // Gives an object that is being made its first handle, which finds nothing until it is published:
+  // guests use handles that they have closed, and must not meet an object that is half made.
+  void ReserveHandle(XObject* object);
+  void PublishHandle(XObject* object);
   X_STATUS CloneHandle(uint32_t handle, uint32_t* out_handle);
   X_STATUS RemoveHandle(uint32_t handle);  // whatever its count
 
@@ -126,7 +129,9 @@ class ObjectTable {
   bool AcquireFreeSlot(uint32_t* out_slot);
   bool Grow(uint32_t new_capacity);
   Entry* EntryForHandle(uint32_t handle);
+  static void GiveHandle(uint32_t slot, XObject* object);
   void FillEntry(uint32_t slot, XObject* object, uint32_t references);
+  void FillNewEntry(uint32_t slot, XObject* object);
   object_ref<XObject> ClearEntry(uint32_t slot);
   std::vector<object_ref<XObject>> ClearEntries(bool with_host_objects);
   void MoveObjectName(const std::string& name, uint32_t old_handle, uint32_t new_handle);

@@ -69,7 +69,7 @@ XObject::XObject(XObjectKind kind) : kind_(kind) {}
 
 XObject::XObject(KernelState* kernel_state, XObjectKind kind)
     : kernel_state_(kernel_state), kind_(kind) {
-  if (kernel_state) kernel_state->object_table()->AddHandle(this);
+  if (kernel_state) kernel_state->object_table()->ReserveHandle(this);
 }
 
 XObject::~XObject() {
@@ -101,6 +101,8 @@ bool XObject::TryAddReference() {
   }
   return false;
 }
+
+void XObject::PublishHandle() { kernel_state_->object_table()->PublishHandle(this); }
 
 // The lock keeps the handle the object's own until the table has changed it.
 

@@ -82,7 +82,7 @@ bool ObjectTable::AcquireFreeSlot(uint32_t* out_slot) {
   const uint32_t capacity = capacity_;
   uint32_t slot = first_free_slot_;
   for (uint32_t steps = 1; steps < capacity; ++steps) {
-    // References without an object: a restored table waits for its objects.
+    // References without an object: it is still being made, or will be restored.
     if (EntryAt(slot).is_free() && !EntryAt(slot).handle_references) {
       *out_slot = first_free_slot_ = slot;
       return true;
@@ -101,32 +101,50 @@ ObjectTable::Entry* ObjectTable::EntryForHandle(uint32_t handle) {
   return slot < capacity_.load(std::memory_order_acquire) ? &EntryAt(slot) : nullptr;
 }
 
-void ObjectTable::FillEntry(uint32_t slot, XObject* object, uint32_t references) {
+void ObjectTable::GiveHandle(uint32_t slot, XObject* object) {
   const uint32_t handle = HandleOfSlot(slot);
-  object->AddReference();
   object->handles_.push_back(handle);
   if (!object->handle()) object->primary_handle_.store(handle, std::memory_order_release);
+}
 
+void ObjectTable::FillEntry(uint32_t slot, XObject* object, uint32_t references) {
+  object->AddReference();
   Entry& entry = EntryAt(slot);
   entry.Lock();
   entry.handle_references = references;
   entry.Unlock(object);
 }
 
-X_STATUS ObjectTable::AddHandle(XObject* object, uint32_t* out_handle) {
+void ObjectTable::FillNewEntry(uint32_t slot, XObject* object) {
+  FillEntry(slot, object, 1);
+  if (FLAGS(log_noisy)) {
+    ZUB_DEBUG(Sys, "Added handle:{:08X} for {}", HandleOfSlot(slot), ClassNameOf(*object));
+  }
+}
+
+void ObjectTable::ReserveHandle(XObject* object) {
   const GlobalLock lock = AcquireGlobalMutex();
   uint32_t slot;
-  if (!AcquireFreeSlot(&slot)) return X_STATUS_NO_MEMORY;
-  FillEntry(slot, object, 1);
-  const uint32_t handle = HandleOfSlot(slot);
-  if (FLAGS(log_noisy)) ZUB_DEBUG(Sys, "Added handle:{:08X} for {}", handle, ClassNameOf(*object));
-  if (out_handle) *out_handle = handle;
-  return X_STATUS_SUCCESS;
+  if (!AcquireFreeSlot(&slot)) return;
+  GiveHandle(slot, object);
+  EntryAt(slot).handle_references = 1;
+}
+
+void ObjectTable::PublishHandle(XObject* object) {
+  const GlobalLock lock = AcquireGlobalMutex();
+  if (object->handle()) FillNewEntry(SlotOfHandle(object->handle()), object);
 }
 
 X_STATUS ObjectTable::CloneHandle(uint32_t handle, uint32_t* out_handle) {
   const object_ref<XObject> object = ObjectRefForHandle(handle);
-  return object ? AddHandle(object.get(), out_handle) : X_STATUS_INVALID_HANDLE;
+  if (!object) return X_STATUS_INVALID_HANDLE;
+  const GlobalLock lock = AcquireGlobalMutex();
+  uint32_t slot;
+  if (!AcquireFreeSlot(&slot)) return X_STATUS_NO_MEMORY;
+  GiveHandle(slot, object.get());
+  FillNewEntry(slot, object.get());
+  *out_handle = HandleOfSlot(slot);
+  return X_STATUS_SUCCESS;
 }
 
 // The object is handed to the caller, who lets it go after the lock: it may be the last reference.
@@ -343,6 +361,7 @@ X_STATUS ObjectTable::RestoreHandleEntry(uint32_t handle, XObject* object) {
   if (!slot || slot >= capacity_) return X_STATUS_SUCCESS;
   const uint32_t references = std::max(EntryAt(slot).handle_references, 1u);
   const object_ref<XObject> previous = ClearEntry(slot);
+  GiveHandle(slot, object);
   FillEntry(slot, object, references);
   return X_STATUS_SUCCESS;
 }
