@@ -26,9 +26,11 @@ using system::XThread;
 constexpr uint32_t kMaximumStackSize = 0xFFFFF000;  // more than there is memory for
 constexpr uint32_t kNoTlsSlot = 0xFFFFFFFF;
 
+// Null also for a thread that is still being made: its record may lie where an ended one's was.
 object_ref<XThread> ThreadOfRecord(MappedPtr<KTHREAD> record) {
   if (!record) return nullptr;
-  return XObject::FromGuestObject<XThread>(KernelState::Shared(), &record->header);
+  auto thread = XObject::FromGuestObject<XThread>(KernelState::Shared(), &record->header);
+  return thread && thread->has_host_thread() ? thread : nullptr;
 }
 
 }  // namespace
