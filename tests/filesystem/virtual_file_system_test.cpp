@@ -297,6 +297,13 @@ TEST_F(MountedFolders, AFullDiskKeepsTheOldFile) {
   }
 }
 
+TEST_F(MountedFolders, NoFileIsLongerThanItsDisk) {
+  ASSERT_EQ(Open("save:\\long", kWrite, FileDisposition::kCreate), X_STATUS_SUCCESS);
+  EXPECT_EQ(file->SetLength(1000), X_STATUS_SUCCESS);
+  EXPECT_EQ(file->SetLength(2 * fs::space(".").capacity), X_STATUS_DISK_FULL);
+  EXPECT_EQ(file->entry()->GetInfo().size, 1000u);
+}
+
 TEST_F(MountedFolders, WhoOpenedForReadingCannotWrite) {
   WriteText("save/file", "old");
   ASSERT_EQ(Open("save:\\file"), X_STATUS_SUCCESS);

@@ -132,6 +132,11 @@ X_STATUS StoredFile::SetLength(uint64_t length) {
   std::lock_guard lock(mutex_);
   const X_STATUS status = BeginChange(length != 0);
   if (XFailed(status)) return status;
+  // The host would make any length of holes, which the next copy of the file has to fill.
+  std::error_code error;
+  const uint64_t size = ::std::filesystem::file_size(copy_, error);
+  const auto space = ::std::filesystem::space(copy_, error);
+  if (!error && length > size && length - size > space.available) return X_STATUS_DISK_FULL;
   if (!handle_->SetLength(length)) return StatusFromLastError();
   is_written_anew_ |= !length;
   ForgetMissing(length, ~uint64_t{0});
