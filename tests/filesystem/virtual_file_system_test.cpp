@@ -300,7 +300,9 @@ TEST_F(MountedFolders, AFullDiskKeepsTheOldFile) {
 TEST_F(MountedFolders, NoFileIsLongerThanItsDisk) {
   ASSERT_EQ(Open("save:\\long", kWrite, FileDisposition::kCreate), X_STATUS_SUCCESS);
   EXPECT_EQ(file->SetLength(1000), X_STATUS_SUCCESS);
-  EXPECT_EQ(file->SetLength(2 * fs::space(".").capacity), X_STATUS_DISK_FULL);
+  const uint64_t too_much = 2 * fs::space(".").capacity;
+  EXPECT_EQ(file->SetLength(too_much), X_STATUS_DISK_FULL);
+  EXPECT_EQ(Write(*file, "nowhere", too_much), X_STATUS_INVALID_PARAMETER);
   EXPECT_EQ(file->entry()->GetInfo().size, 1000u);
 }
 

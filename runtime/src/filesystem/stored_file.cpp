@@ -85,6 +85,7 @@ X_STATUS StoredFile::BeginChange(bool keep_contents) {
   copy_ = std::move(copy);
   handle_ = std::move(handle);
   is_written_anew_ = !keep_contents;
+  disk_size_ = ::std::filesystem::space(copy_, error).capacity;
   return X_STATUS_SUCCESS;
 }
 
@@ -100,6 +101,7 @@ X_STATUS StoredFile::Write(const void* buffer, uint32_t length, uint64_t offset,
   *out_bytes_written = 0;
   uint64_t written = 0;
   X_STATUS status = BeginChange(true);
+  if (XSucceeded(status) && offset > disk_size_) return X_STATUS_INVALID_PARAMETER;
   if (XSucceeded(status) && !handle_->Write(offset, buffer, length, &written)) {
     status = StatusFromLastError();
   }

@@ -67,6 +67,7 @@ class StoredFile {
   bool is_deleted_ = false;
   bool is_written_anew_ = false;  // the copy began without the old contents
   uint64_t last_change_millis_ = 0;
+  uint64_t disk_size_ = ~uint64_t{0};  // the host would make a hole up to any offset
   // What the host had no room for. While any is missing the copy is not fit to replace the file.
   std::vector<Range> missing_;
 };
