@@ -31,7 +31,7 @@ void PhysicalHeap::Initialize(Memory* memory, uint8_t* membase, HeapType heap_ty
                               uint32_t heap_base, uint32_t heap_size, uint32_t page_size,
                               VirtualHeap* parent) {
   BaseHeap::Initialize(memory, membase, heap_type, heap_base, heap_size, page_size,
-                       static_cast<uint32_t>(HostOffsetOf(heap_base) - heap_base));
+                       heap_base >= kTopViewBase ? kTopViewShift : 0);
   parent_heap_ = parent;
   system_page_size_ = static_cast<uint32_t>(HostPageSize());
   watch_bits_.resize(AllHostPages().last / 64 + 1);

@@ -18,15 +18,6 @@
 
 namespace zub::guest {
 
-// The compiler is told that the shifted view is never used, for a branch that the processor
-// foresees: of a conditional move, every access would have to wait for the result.
-inline uint8_t* HostAddress(uint8_t* base, uint32_t address) {
-  if (__builtin_expect_with_probability(address >= kTopViewBase, false, 1.0)) {
-    base += kTopViewShift;
-  }
-  return base + address;
-}
-
 template <class T>
 volatile T& HostWord(uint8_t* base, uint32_t address) {
   return *reinterpret_cast<volatile T*>(HostAddress(base, address));

@@ -19,7 +19,7 @@ class MappedPtr {
   // Address 0 is null, although guest memory begins at its base.
   static MappedPtr At(uint8_t* base, uint32_t guest_address) {
     if (!guest_address) return {};
-    return {reinterpret_cast<T*>(base + HostOffsetOf(guest_address)), guest_address};
+    return {reinterpret_cast<T*>(HostAddress(base, guest_address)), guest_address};
   }
 
   T* get() const { return host_pointer_; }

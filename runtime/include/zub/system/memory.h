@@ -63,7 +63,7 @@ class Memory {
   }
   template <class T = uint8_t>
   T* TranslateVirtual(uint32_t address) const {
-    return reinterpret_cast<T*>(virtual_membase_ + HostOffsetOf(address));
+    return reinterpret_cast<T*>(HostAddress(virtual_membase_, address));
   }
   uint32_t GuestAddressOf(const void* host_address) const;
   uint32_t PhysicalAddressOf(uint32_t address) const;  // 0xFFFFFFFF when it is not physical
