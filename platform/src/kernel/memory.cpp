@@ -23,7 +23,6 @@ namespace platform {
 namespace {
 
 constexpr size_t kGranularity = 0x10000;
-constexpr size_t kGranularityPages = kGranularity / kPageSize;
 
 struct Protection {
   DWORD protect;

@@ -222,8 +222,7 @@ static_assert(offsetof(KTHREAD, creation_flags) == 0x16C);
 static_assert(offsetof(KTHREAD, word_17c) == 0x17C);
 static_assert(sizeof(KTHREAD) == 2736);
 
-// Interrupt request levels that the kernel's own operations use.
-inline constexpr uint8_t kPassiveLevel = 0;
+// The interrupt request level of the kernel's own operations.
 inline constexpr uint8_t kDispatchLevel = 2;
 
 // A thread's processor control region; r13 holds its address for the thread's whole life.
