@@ -9,7 +9,7 @@
 #include <cstring>
 
 #include "zub/core/host_exceptions.h"
-#include "zub/system/memory.h"
+#include "zub/memory/memory.h"
 
 namespace {
 

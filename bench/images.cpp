@@ -9,8 +9,8 @@
 #include "image_writer/image_writer.h"
 #include "zub/filesystem/host_path_device.h"
 #include "zub/filesystem/virtual_file_system.h"
-#include "zub/system/image_loader.h"
-#include "zub/system/memory.h"
+#include "zub/image/image_loader.h"
+#include "zub/memory/memory.h"
 
 namespace {
 

@@ -18,11 +18,6 @@ find_package(CLI11 REQUIRED)
 find_package(nlohmann_json REQUIRED)
 find_package(OpenSSL REQUIRED)
 find_package(SDL3 3.2 REQUIRED)
-find_package(GTest REQUIRED)
-include(GoogleTest)
-if(ZUB_BENCH)
-  find_package(benchmark REQUIRED)
-endif()
 
 # Dear ImGui is made for being compiled with its program: the core files, without back ends.
 find_path(IMGUI_FOLDER imgui.cpp HINTS ${ZUB_DEPS}/share/imgui REQUIRED)

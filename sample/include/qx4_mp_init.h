@@ -3,7 +3,7 @@
 #pragma once
 
 #include "zub/guest/function.h"
-#include "zub/system/image_info.h"
+#include "zub/image/image_info.h"
 
 inline constexpr zub::guest::ImageLayout kImage = {
     .code_base = 0x820C0000,

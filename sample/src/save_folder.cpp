@@ -6,7 +6,6 @@
 #include "zub/filesystem/host_path_device.h"
 #include "zub/filesystem/virtual_file_system.h"
 #include "zub/system/kernel_state.h"
-#include "zub/system/runtime.h"
 
 namespace sample {
 

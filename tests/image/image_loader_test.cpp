@@ -1,4 +1,4 @@
-#include "zub/system/image_loader.h"
+#include "zub/image/image_loader.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -10,8 +10,8 @@
 #include "zub/core/flags.h"
 #include "zub/filesystem/host_path_device.h"
 #include "zub/filesystem/virtual_file_system.h"
-#include "zub/system/export_tables.h"
-#include "zub/system/memory.h"
+#include "zub/image/export_tables.h"
+#include "zub/memory/memory.h"
 
 ZUB_DECLARE_STRING(image_key_file);
 

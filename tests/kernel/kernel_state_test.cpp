@@ -7,7 +7,7 @@
 #include "kernel_fixture.h"
 #include "title_data.h"
 #include "zub/core/clock.h"
-#include "zub/system/executable_format.h"
+#include "zub/image/executable_format.h"
 #include "zub/system/notify_listener.h"
 #include "zub/system/symbolic_link.h"
 

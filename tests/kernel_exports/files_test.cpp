@@ -7,7 +7,7 @@
 
 #include "guest_kernel.h"
 #include "text_files.h"
-#include "zub/system/status.h"
+#include "zub/core/status.h"
 
 namespace {
 

@@ -5,8 +5,8 @@
 
 #include "empty_image.h"
 #include "guest_kernel.h"
+#include "zub/core/status.h"
 #include "zub/system/shared_library.h"
-#include "zub/system/status.h"
 
 namespace {
 

@@ -1,7 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "guest_kernel.h"
-#include "zub/system/status.h"
+#include "zub/core/status.h"
 
 namespace {
 

@@ -6,9 +6,9 @@
 #include "text_files.h"
 #include "zub/core/display_settings.h"
 #include "zub/filesystem/host_path_device.h"
+#include "zub/guest/ppc_context.h"
 #include "zub/kernel/video_mode.h"
 #include "zub/kernel/xconfig.h"
-#include "zub/system/ppc_context.h"
 
 extern "C" void __imp__HalReturnToFirmware(PPCContext& context, uint8_t* base);
 

@@ -3,7 +3,7 @@
 #include <atomic>
 
 #include "guest_kernel.h"
-#include "zub/system/status.h"
+#include "zub/core/status.h"
 
 namespace {
 

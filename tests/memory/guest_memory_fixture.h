@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "zub/system/memory.h"
+#include "zub/memory/memory.h"
 
 struct GuestMemoryTest : testing::Test {
   GuestMemoryTest() { initialized = memory.Initialize(); }

@@ -1,4 +1,4 @@
-#include "zub/system/mmio_handler.h"
+#include "zub/memory/mmio_handler.h"
 
 #include <vector>
 

@@ -6,11 +6,11 @@
 #include <fstream>
 
 #include "guest_program.h"
+#include "zub/app/runtime.h"
 #include "zub/core/log_capture.h"
 #include "zub/core/log_config.h"
 #include "zub/kernel/system_modules.h"
 #include "zub/system/kernel_state.h"
-#include "zub/system/runtime.h"
 #include "zub/system/thread.h"
 
 namespace zub {

@@ -1,7 +1,7 @@
 // A guest library with nothing in it, for tests to fill.
 #pragma once
 
-#include "zub/system/guest_image.h"
+#include "zub/image/guest_image.h"
 
 namespace zub::test {
 

@@ -11,7 +11,7 @@
 
 #include "zub/core/bits.h"
 #include "zub/core/endian.h"
-#include "zub/system/ppc_context.h"
+#include "zub/guest/ppc_context.h"
 
 namespace zub::test {
 

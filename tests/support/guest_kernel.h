@@ -16,13 +16,13 @@
 #include "zub/core/clock.h"
 #include "zub/filesystem/host_path_device.h"
 #include "zub/filesystem/virtual_file_system.h"
+#include "zub/guest/function_dispatcher.h"
+#include "zub/image/export_tables.h"
 #include "zub/kernel/export_registry.h"
 #include "zub/kernel/mapped_ptr.h"
 #include "zub/kernel/system_modules.h"
-#include "zub/system/export_tables.h"
-#include "zub/system/function_dispatcher.h"
+#include "zub/memory/memory.h"
 #include "zub/system/kernel_state.h"
-#include "zub/system/memory.h"
 #include "zub/system/thread.h"
 
 namespace zub::test {

@@ -5,10 +5,10 @@
 
 #include "qx4_mp_init.h"
 #include "sample/data.h"
-#include "zub/system/function_dispatcher.h"
-#include "zub/system/guest_records.h"
-#include "zub/system/guest_thread_state.h"
-#include "zub/system/memory.h"
+#include "zub/guest/function_dispatcher.h"
+#include "zub/guest/guest_records.h"
+#include "zub/guest/guest_thread_state.h"
+#include "zub/memory/memory.h"
 
 namespace zub::test {
 

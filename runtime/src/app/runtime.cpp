@@ -1,4 +1,4 @@
-#include "zub/system/runtime.h"
+#include "zub/app/runtime.h"
 
 #include <utility>
 
@@ -8,14 +8,14 @@
 #include "zub/filesystem/host_path_device.h"
 #include "zub/filesystem/null_device.h"
 #include "zub/filesystem/virtual_file_system.h"
+#include "zub/guest/function_dispatcher.h"
+#include "zub/image/export_tables.h"
+#include "zub/image/image_loader.h"
+#include "zub/memory/memory.h"
 #include "zub/system/audio_system.h"
-#include "zub/system/export_tables.h"
-#include "zub/system/function_dispatcher.h"
 #include "zub/system/graphics_system.h"
-#include "zub/system/image_loader.h"
 #include "zub/system/input_system.h"
 #include "zub/system/kernel_state.h"
-#include "zub/system/memory.h"
 #include "zub/system/thread.h"
 #include "zub/system/user_module.h"
 

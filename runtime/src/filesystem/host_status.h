@@ -3,7 +3,7 @@
 
 #include <system_error>
 
-#include "zub/system/status.h"
+#include "zub/core/status.h"
 
 namespace zub::filesystem {
 

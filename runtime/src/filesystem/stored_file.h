@@ -14,7 +14,7 @@
 #include <vector>
 
 #include "zub/core/host_files.h"
-#include "zub/system/status.h"
+#include "zub/core/status.h"
 
 namespace zub::filesystem {
 

@@ -11,7 +11,7 @@
 #include <string>
 #include <vector>
 
-#include "zub/system/executable_format.h"
+#include "zub/image/executable_format.h"
 
 namespace zub::runtime {
 

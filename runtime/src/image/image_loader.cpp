@@ -1,4 +1,4 @@
-#include "zub/system/image_loader.h"
+#include "zub/image/image_loader.h"
 
 #include <charconv>
 

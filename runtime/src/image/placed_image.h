@@ -7,9 +7,9 @@
 #include <string_view>
 #include <vector>
 
-#include "zub/system/guest_image.h"
-#include "zub/system/image_info.h"
-#include "zub/system/memory.h"
+#include "zub/image/guest_image.h"
+#include "zub/image/image_info.h"
+#include "zub/memory/memory.h"
 
 namespace zub::runtime {
 

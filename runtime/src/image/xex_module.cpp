@@ -6,7 +6,7 @@
 #include <cstring>
 
 #include "zub/core/log.h"
-#include "zub/system/pe_format.h"
+#include "zub/image/pe_format.h"
 
 namespace zub::runtime {
 namespace {

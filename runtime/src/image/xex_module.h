@@ -8,7 +8,7 @@
 
 #include "executable_file.h"
 #include "placed_image.h"
-#include "zub/system/export_tables.h"
+#include "zub/image/export_tables.h"
 
 namespace zub::runtime {
 

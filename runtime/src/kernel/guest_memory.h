@@ -1,10 +1,10 @@
 // The title's memory, for exports that find more there than their arguments point to.
 #pragma once
 
-#include "zub/system/guest_records.h"
+#include "zub/guest/guest_records.h"
+#include "zub/guest/ppc_context.h"
+#include "zub/memory/memory.h"
 #include "zub/system/kernel_state.h"
-#include "zub/system/memory.h"
-#include "zub/system/ppc_context.h"
 
 namespace zub::kernel {
 

@@ -5,9 +5,9 @@
 #include <type_traits>
 
 #include "zub/core/global_mutex.h"
+#include "zub/core/status.h"
 #include "zub/kernel/mapped_ptr.h"
 #include "zub/system/kernel_state.h"
-#include "zub/system/status.h"
 
 namespace zub::kernel {
 

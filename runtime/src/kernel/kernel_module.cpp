@@ -2,8 +2,8 @@
 
 #include "zub/core/global_mutex.h"
 #include "zub/core/log.h"
+#include "zub/guest/function_dispatcher.h"
 #include "zub/kernel/export_registry.h"
-#include "zub/system/function_dispatcher.h"
 #include "zub/system/kernel_state.h"
 
 namespace zub::system {

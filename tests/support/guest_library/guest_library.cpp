@@ -1,7 +1,7 @@
 // The host functions of a guest library, as the recompiler would deliver them: a library of their
 // own that is loaded with the guest's.
 
-#include "zub/system/function_dispatcher.h"
+#include "zub/guest/function_dispatcher.h"
 
 extern "C" [[gnu::visibility("default")]] void ZubModule_Register(
     zub::runtime::IModuleRegistrar* registrar) {

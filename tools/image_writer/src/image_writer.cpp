@@ -7,7 +7,7 @@
 #include "zub/core/aes.h"
 #include "zub/core/bits.h"
 #include "zub/core/digest.h"
-#include "zub/system/pe_format.h"
+#include "zub/image/pe_format.h"
 
 namespace image_writer {
 namespace {

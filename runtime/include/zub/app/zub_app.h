@@ -13,8 +13,8 @@
 #include <string_view>
 #include <thread>
 
+#include "zub/app/runtime.h"
 #include "zub/core/log_capture.h"
-#include "zub/system/runtime.h"
 #include "zub/ui/developer_dialogs.h"
 #include "zub/ui/imgui_drawer.h"
 #include "zub/ui/immediate_drawer.h"

@@ -9,7 +9,7 @@
 
 #include "zub/core/host_files.h"
 #include "zub/core/mapped_memory.h"
-#include "zub/system/status.h"
+#include "zub/core/status.h"
 
 namespace zub::filesystem {
 

@@ -7,7 +7,7 @@
 
 #include <cstdint>
 
-#include "zub/system/ppc_context.h"
+#include "zub/guest/ppc_context.h"
 
 namespace zub::guest {
 

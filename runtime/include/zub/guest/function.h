@@ -16,8 +16,8 @@
 #include <cstdint>
 
 #include "zub/guest/host_services.h"
-#include "zub/system/function_table.h"
-#include "zub/system/ppc_context.h"
+#include "zub/guest/ppc_context.h"
+#include "zub/memory/function_table.h"
 
 // Guest memory never holds the context: knowing that, the compiler keeps guest registers in host
 // registers across guest loads.

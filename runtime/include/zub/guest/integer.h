@@ -5,7 +5,7 @@
 #include <cstdint>
 #include <type_traits>
 
-#include "zub/system/ppc_context.h"
+#include "zub/guest/ppc_context.h"
 
 namespace zub::guest {
 

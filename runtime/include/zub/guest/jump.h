@@ -15,7 +15,7 @@
 #include <csetjmp>
 #include <cstdint>
 
-#include "zub/system/ppc_context.h"
+#include "zub/guest/ppc_context.h"
 
 namespace platform {
 struct GuestFrame;

@@ -14,7 +14,7 @@
 
 #include "zub/core/endian.h"
 #include "zub/guest/host_services.h"
-#include "zub/system/guest_address.h"
+#include "zub/memory/guest_address.h"
 
 namespace zub::guest {
 

@@ -8,7 +8,7 @@
 #pragma once
 
 #include "zub/guest/memory.h"
-#include "zub/system/ppc_context.h"
+#include "zub/guest/ppc_context.h"
 
 namespace zub::guest {
 

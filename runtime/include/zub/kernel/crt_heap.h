@@ -9,7 +9,7 @@
 #include <mutex>
 
 #include "zub/core/flags.h"
-#include "zub/system/ppc_context.h"
+#include "zub/guest/ppc_context.h"
 
 ZUB_DECLARE_UINT32(zubcrt_heap_size_mb);
 

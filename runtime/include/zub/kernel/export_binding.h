@@ -30,8 +30,8 @@
 
 #include "platform/guest_code.h"
 #include "zub/core/endian.h"
+#include "zub/guest/ppc_context.h"
 #include "zub/kernel/mapped_ptr.h"
-#include "zub/system/ppc_context.h"
 
 namespace zub::kernel {
 

@@ -7,7 +7,7 @@
 #include <string_view>
 #include <vector>
 
-#include "zub/system/ppc_context.h"
+#include "zub/guest/ppc_context.h"
 
 namespace zub::kernel {
 

@@ -5,7 +5,7 @@
 #include <cstdint>
 #include <type_traits>
 
-#include "zub/system/guest_address.h"
+#include "zub/memory/guest_address.h"
 
 namespace zub {
 

@@ -1,7 +1,7 @@
 // The kernel's status codes as system errors.
 #pragma once
 
-#include "zub/system/status.h"
+#include "zub/core/status.h"
 
 namespace zub::kernel::xboxkrnl {
 

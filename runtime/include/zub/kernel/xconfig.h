@@ -3,7 +3,7 @@
 
 #include <cstdint>
 
-#include "zub/system/status.h"
+#include "zub/core/status.h"
 
 namespace zub::kernel::xboxkrnl {
 

@@ -1,7 +1,7 @@
 // The console's sound, as the runtime sees it.
 #pragma once
 
-#include "zub/system/status.h"
+#include "zub/core/status.h"
 
 namespace zub::system {
 

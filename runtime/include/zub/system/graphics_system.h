@@ -4,7 +4,7 @@
 #include <cstdint>
 #include <filesystem>
 
-#include "zub/system/status.h"
+#include "zub/core/status.h"
 
 namespace zub::runtime {
 class FunctionDispatcher;

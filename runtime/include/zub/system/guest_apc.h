@@ -6,8 +6,8 @@
 
 #include <cstdint>
 
-#include "zub/system/guest_records.h"
-#include "zub/system/ppc_context.h"
+#include "zub/guest/guest_records.h"
+#include "zub/guest/ppc_context.h"
 
 namespace zub::kernel::xboxkrnl {
 

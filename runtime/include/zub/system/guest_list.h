@@ -6,7 +6,7 @@
 
 #include <cstdint>
 
-#include "zub/system/guest_records.h"
+#include "zub/guest/guest_records.h"
 
 namespace zub::memory {
 class Memory;

@@ -7,7 +7,7 @@
 #include <cstdint>
 
 #include "zub/core/endian.h"
-#include "zub/system/ppc_context.h"
+#include "zub/guest/ppc_context.h"
 
 namespace zub::kernel::xboxkrnl {
 

@@ -3,8 +3,8 @@
 
 #include <string>
 
-#include "zub/system/guest_records.h"
-#include "zub/system/memory.h"
+#include "zub/guest/guest_records.h"
+#include "zub/memory/memory.h"
 
 namespace zub::system {
 

@@ -3,7 +3,7 @@
 
 #include <functional>
 
-#include "zub/system/status.h"
+#include "zub/core/status.h"
 
 namespace zub::ui {
 class Window;

@@ -8,7 +8,7 @@
 #include <string_view>
 #include <utility>
 
-#include "zub/system/export_tables.h"
+#include "zub/image/export_tables.h"
 #include "zub/system/module.h"
 
 namespace zub::system {

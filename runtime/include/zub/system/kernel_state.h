@@ -20,21 +20,21 @@
 #include <vector>
 
 #include "zub/core/byte_stream.h"
-#include "zub/system/guest_image.h"
+#include "zub/guest/guest_records.h"
+#include "zub/guest/ppc_context.h"
+#include "zub/image/guest_image.h"
 #include "zub/system/guest_list.h"
-#include "zub/system/guest_records.h"
 #include "zub/system/kernel_module.h"
 #include "zub/system/notify_listener.h"
 #include "zub/system/object.h"
 #include "zub/system/object_table.h"
-#include "zub/system/ppc_context.h"
+#include "zub/system/runtime_interface.h"
 #include "zub/system/shared_library.h"
 #include "zub/system/thread.h"
 #include "zub/system/user_module.h"
 #include "zub/system/xdbf_reader.h"
 
 namespace zub {
-class Runtime;
 namespace filesystem {
 class VirtualFileSystem;
 }
@@ -70,7 +70,7 @@ struct FiberRecord {
 
 // What the kernel stands on. It owns none of it; what is missing is simply not served.
 struct KernelServices {
-  Runtime* runtime = nullptr;
+  IRuntime* runtime = nullptr;
   memory::Memory* memory = nullptr;
   runtime::FunctionDispatcher* function_dispatcher = nullptr;
   runtime::ExportTableSet* export_tables = nullptr;
@@ -89,7 +89,7 @@ class KernelState {
   static KernelState* Shared() { return shared_kernel_state_; }
 
   const KernelServices& services() const { return services_; }
-  Runtime* runtime() const { return services_.runtime; }
+  IRuntime* runtime() const { return services_.runtime; }
   memory::Memory* memory() const { return services_.memory; }
   runtime::FunctionDispatcher* function_dispatcher() const { return services_.function_dispatcher; }
   filesystem::VirtualFileSystem* file_system() const { return services_.file_system; }

@@ -17,17 +17,14 @@
 #include <vector>
 
 #include "zub/core/byte_stream.h"
+#include "zub/core/status.h"
 #include "zub/core/threading.h"
-#include "zub/system/guest_records.h"
-#include "zub/system/memory.h"
-#include "zub/system/status.h"
-
-namespace zub {
-class Runtime;
-}
+#include "zub/guest/guest_records.h"
+#include "zub/memory/memory.h"
 
 namespace zub::system {
 
+class IRuntime;
 class KernelState;
 namespace util {
 class ObjectTable;
@@ -132,7 +129,7 @@ class XObject {
 
   KernelState* OwnerKernelState() const { return kernel_state_; }
   memory::Memory* GuestMemory() const;
-  Runtime* OwnerRuntime() const;
+  IRuntime* OwnerRuntime() const;
   XObjectKind ObjectType() const { return kind_; }
   const std::string& name() const { return name_; }
 

@@ -20,8 +20,8 @@
 #include <vector>
 
 #include "zub/core/byte_stream.h"
+#include "zub/core/status.h"
 #include "zub/system/object.h"
-#include "zub/system/status.h"
 
 namespace zub::system::util {
 

@@ -17,7 +17,7 @@
 
 #include "zub/core/host_exceptions.h"
 #include "zub/core/threading.h"
-#include "zub/system/guest_thread_state.h"
+#include "zub/guest/guest_thread_state.h"
 #include "zub/system/object.h"
 
 namespace zub::system {

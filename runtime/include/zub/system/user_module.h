@@ -7,8 +7,8 @@
 #include <string>
 #include <string_view>
 
-#include "zub/system/executable_format.h"
-#include "zub/system/guest_image.h"
+#include "zub/image/executable_format.h"
+#include "zub/image/guest_image.h"
 #include "zub/system/module.h"
 
 namespace zub::system {

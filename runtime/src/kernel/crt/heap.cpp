@@ -6,7 +6,7 @@
 #include "zub/core/log.h"
 #include "zub/kernel/crt_heap.h"
 #include "zub/kernel/export_binding.h"
-#include "zub/system/memory.h"
+#include "zub/memory/memory.h"
 
 ZUB_FLAG_BOOL(zubcrt_heap_enable, false, "crt",
               "Enable o1heap-backed CRT heap for RtlAllocateHeap/Free/Size/ReAlloc");

@@ -5,7 +5,7 @@
 
 #include <span>
 
-#include "zub/system/export_tables.h"
+#include "zub/image/export_tables.h"
 
 namespace zub::kernel {
 

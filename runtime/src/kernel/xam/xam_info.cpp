@@ -1,6 +1,6 @@
 #include "zub/core/endian.h"
+#include "zub/core/status.h"
 #include "zub/kernel/export_binding.h"
-#include "zub/system/status.h"
 
 namespace zub::kernel::xam {
 namespace {

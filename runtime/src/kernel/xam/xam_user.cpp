@@ -3,8 +3,8 @@
 #include "xam/users.h"
 #include "zub/core/endian.h"
 #include "zub/core/flags.h"
+#include "zub/core/status.h"
 #include "zub/kernel/export_binding.h"
-#include "zub/system/status.h"
 
 ZUB_FLAG_UINT32(user_language, 1, "Kernel", "User's language ID");
 

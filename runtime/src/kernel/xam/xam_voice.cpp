@@ -1,8 +1,8 @@
 // Voice: there is no headset, and nothing that could record.
 
 #include "zub/core/endian.h"
+#include "zub/core/status.h"
 #include "zub/kernel/export_binding.h"
-#include "zub/system/status.h"
 
 namespace zub::kernel::xam {
 

@@ -11,8 +11,8 @@
 
 #include "guest_memory.h"
 #include "zub/core/endian.h"
+#include "zub/image/guest_image.h"
 #include "zub/kernel/export_binding.h"
-#include "zub/system/guest_image.h"
 #include "zub/system/kernel_state.h"
 
 namespace zub::kernel::xbdm {

@@ -8,7 +8,7 @@
 #include <cstddef>
 #include <cstdint>
 
-#include "zub/system/guest_records.h"
+#include "zub/guest/guest_records.h"
 
 namespace zub::kernel::xboxkrnl {
 

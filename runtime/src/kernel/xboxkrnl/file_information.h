@@ -5,11 +5,11 @@
 
 #include "guest_objects.h"
 #include "zub/core/endian.h"
+#include "zub/core/status.h"
 #include "zub/filesystem/entry.h"
+#include "zub/guest/guest_records.h"
 #include "zub/kernel/mapped_ptr.h"
 #include "zub/system/file_object.h"
-#include "zub/system/guest_records.h"
-#include "zub/system/status.h"
 
 namespace zub::kernel::xboxkrnl {
 

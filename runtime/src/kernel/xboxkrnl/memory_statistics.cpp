@@ -4,8 +4,8 @@
 
 #include "guest_memory.h"
 #include "zub/core/bits.h"
+#include "zub/image/guest_image.h"
 #include "zub/kernel/export_binding.h"
-#include "zub/system/guest_image.h"
 #include "zub/system/kernel_state.h"
 
 namespace zub::kernel::xboxkrnl {

@@ -1,8 +1,8 @@
 #include "xboxkrnl/critical_section.h"
 #include "xboxkrnl/xboxkrnl_module.h"
 #include "zub/core/endian.h"
+#include "zub/memory/memory.h"
 #include "zub/system/kernel_state.h"
-#include "zub/system/memory.h"
 
 namespace zub::kernel::xboxkrnl {
 namespace {

@@ -20,9 +20,9 @@
 #include "zub/core/endian.h"
 #include "zub/core/flags.h"
 #include "zub/core/log.h"
+#include "zub/core/status.h"
 #include "zub/core/swap_copy.h"
 #include "zub/kernel/export_binding.h"
-#include "zub/system/status.h"
 
 ZUB_FLAG_STRING(key_store_hmac_key, "qx4_mp key store", "Kernel",
                 "Text that the console's own signing key is made from");

@@ -4,8 +4,8 @@
 
 #include "exports/export_tables.h"
 #include "zub/core/text.h"
+#include "zub/memory/memory.h"
 #include "zub/system/kernel_state.h"
-#include "zub/system/memory.h"
 #include "zub/system/title_variables.h"
 
 namespace zub::kernel::xboxkrnl {

@@ -7,11 +7,11 @@
 
 #include "guest_memory.h"
 #include "xboxkrnl/ansi_string.h"
+#include "zub/core/status.h"
 #include "zub/filesystem/virtual_file_system.h"
+#include "zub/image/executable_format.h"
 #include "zub/kernel/export_binding.h"
-#include "zub/system/executable_format.h"
 #include "zub/system/kernel_state.h"
-#include "zub/system/status.h"
 
 namespace zub::kernel::xboxkrnl {
 namespace {

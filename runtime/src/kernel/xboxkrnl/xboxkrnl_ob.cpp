@@ -8,10 +8,10 @@
 
 #include "guest_memory.h"
 #include "zub/core/log.h"
+#include "zub/core/status.h"
 #include "zub/kernel/export_binding.h"
 #include "zub/system/guest_string.h"
 #include "zub/system/kernel_state.h"
-#include "zub/system/status.h"
 #include "zub/system/sync_objects.h"
 
 namespace zub::kernel::xboxkrnl {

@@ -11,12 +11,12 @@
 #include "xboxkrnl/crc32.h"
 #include "zub/core/endian.h"
 #include "zub/core/log.h"
+#include "zub/core/status.h"
 #include "zub/core/text.h"
+#include "zub/guest/guest_records.h"
+#include "zub/image/pe_format.h"
 #include "zub/kernel/export_binding.h"
 #include "zub/kernel/guest_text.h"
-#include "zub/system/guest_records.h"
-#include "zub/system/pe_format.h"
-#include "zub/system/status.h"
 #include "zub/system/user_module.h"
 
 namespace zub::kernel::xboxkrnl {

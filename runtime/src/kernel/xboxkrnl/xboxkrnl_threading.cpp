@@ -9,10 +9,10 @@
 #include "zub/core/bits.h"
 #include "zub/core/clock.h"
 #include "zub/core/log.h"
+#include "zub/core/status.h"
 #include "zub/core/threading.h"
 #include "zub/kernel/export_binding.h"
 #include "zub/system/kernel_state.h"
-#include "zub/system/status.h"
 
 namespace zub::kernel::xboxkrnl {
 namespace {

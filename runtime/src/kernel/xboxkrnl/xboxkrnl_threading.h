@@ -6,9 +6,9 @@
 
 #include <cstdint>
 
+#include "zub/core/status.h"
+#include "zub/guest/guest_records.h"
 #include "zub/kernel/mapped_ptr.h"
-#include "zub/system/guest_records.h"
-#include "zub/system/status.h"
 
 namespace zub::kernel::xboxkrnl {
 

@@ -9,7 +9,6 @@
 #include "zub/kernel/video_mode.h"
 #include "zub/system/graphics_system.h"
 #include "zub/system/kernel_state.h"
-#include "zub/system/runtime.h"
 
 ZUB_FLAG_BOOL(qx4_gpu_probe_logging, false, "GPU/D3D12", "log high-frequency GPU probe details");
 
@@ -67,7 +66,7 @@ GuestVideoMode CurrentVideoMode() {
 
 // Null for a runtime without a GPU.
 system::IGraphicsSystem* GraphicsSystem() {
-  const Runtime* runtime = system::KernelState::Shared()->runtime();
+  const system::IRuntime* runtime = system::KernelState::Shared()->runtime();
   return runtime ? runtime->graphics_system() : nullptr;
 }
 

@@ -10,9 +10,9 @@
 #include "guest_memory.h"
 #include "guest_objects.h"
 #include "xboxkrnl/xboxkrnl_threading.h"
+#include "zub/core/status.h"
 #include "zub/kernel/export_binding.h"
 #include "zub/system/kernel_state.h"
-#include "zub/system/status.h"
 #include "zub/system/sync_objects.h"
 
 namespace zub::kernel::xboxkrnl {

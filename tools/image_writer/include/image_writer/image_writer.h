@@ -8,7 +8,7 @@
 #include <string>
 #include <vector>
 
-#include "zub/system/executable_format.h"
+#include "zub/image/executable_format.h"
 
 namespace image_writer {
 
