@@ -53,12 +53,12 @@ struct RenderTargetKey {
   uint32_t row_tiles() const { return pitch_tiles << is_64bpp(); }
   uint32_t width() const { return pitch_tiles * TileWidthPixels(msaa); }
 
-  uint32_t base_tile : 11 = 0;
-  uint32_t pitch_tiles : 8 = 0;  // as if its samples had 32 bits
-  xenos::MsaaSamples msaa : 2 = {};
-  uint32_t depth : 1 = 0;
-  uint32_t format : 4 = 0;  // guest formats that share a host resource have one number
-  uint32_t unused_26 : 6 = 0;
+  uint32_t base_tile : 11;
+  uint32_t pitch_tiles : 8;  // as if its samples had 32 bits
+  xenos::MsaaSamples msaa : 2;
+  uint32_t depth : 1;
+  uint32_t format : 4;  // guest formats that share a host resource have one number
+  uint32_t unused_26 : 6;
 };
 static_assert(sizeof(RenderTargetKey) == sizeof(uint32_t));
 
