@@ -1,0 +1,41 @@
+// Temporary registers that are given back at the end of a scope.
+#pragma once
+
+#include <algorithm>
+#include <cstdint>
+
+#include "zub/graphics/dxbc/operand.h"
+
+namespace zub::graphics {
+
+class DxbcTempStack {
+ public:
+  // The registers below `reserved` are the caller's.
+  explicit DxbcTempStack(uint32_t reserved = 0) : next_(reserved), count_(reserved) {}
+
+  DxbcRegister Push() {
+    count_ = std::max(count_, next_ + 1);
+    return dxbc::Temp(next_++);
+  }
+  void Pop() { --next_; }
+
+  // How many the shader has to declare.
+  uint32_t count() const { return count_; }
+
+ private:
+  uint32_t next_;
+  uint32_t count_;
+};
+
+class DxbcScratch : public DxbcRegister {
+ public:
+  explicit DxbcScratch(DxbcTempStack& temps) : DxbcRegister(temps.Push()), temps_(temps) {}
+  DxbcScratch(const DxbcScratch&) = delete;
+  DxbcScratch& operator=(const DxbcScratch&) = delete;
+  ~DxbcScratch() { temps_.Pop(); }
+
+ private:
+  DxbcTempStack& temps_;
+};
+
+}  // namespace zub::graphics
