@@ -86,7 +86,10 @@ class TestGraphics final : public system::IGraphicsSystem, private ui::GraphicsP
   void SetInterruptCallback(uint32_t, uint32_t) override {}
 
  private:
-  std::unique_ptr<ui::ImmediateDrawer> MakeImmediateDrawer() override {
+  std::unique_ptr<ui::Presenter> BuildPresenter(ui::HostGpuLossCallback) override {
+    return nullptr;
+  }
+  std::unique_ptr<ui::ImmediateDrawer> BuildImmediateDrawer() override {
     return std::make_unique<TestDrawer>();
   }
 

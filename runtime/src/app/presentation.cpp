@@ -82,7 +82,7 @@ bool ZubApp::SetupPresentation() {
 }
 
 void ZubApp::SetupOverlays(ui::GraphicsProvider& provider, ui::Presenter& presenter) {
-  immediate_drawer_ = provider.MakeImmediateDrawer();
+  immediate_drawer_ = provider.BuildImmediateDrawer();
   if (!immediate_drawer_) return;
   immediate_drawer_->SetPresenter(&presenter);
   imgui_drawer_ = std::make_unique<ui::ImGuiDrawer>(

@@ -1,18 +1,24 @@
-// The host's graphics device, as the application sees it.
+// The host's graphics device, as the application sees it: the maker of what paints into a window.
 #pragma once
 
+#include <functional>
 #include <memory>
 
-#include "zub/ui/immediate_drawer.h"
-
 namespace zub::ui {
+
+class ImmediateDrawer;
+class Presenter;
+
+// Called on the thread whose present found the device gone.
+using HostGpuLossCallback = std::function<void(bool caused_by_this_program, bool on_ui_thread)>;
 
 class GraphicsProvider {
  public:
   virtual ~GraphicsProvider() = default;
 
-  // Null on failure.
-  virtual std::unique_ptr<ImmediateDrawer> MakeImmediateDrawer() = 0;
+  // Null on failure. What they make has to be destroyed before the provider.
+  virtual std::unique_ptr<Presenter> BuildPresenter(HostGpuLossCallback on_gpu_loss) = 0;
+  virtual std::unique_ptr<ImmediateDrawer> BuildImmediateDrawer() = 0;
 };
 
 }  // namespace zub::ui

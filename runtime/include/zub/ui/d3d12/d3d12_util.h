@@ -1,0 +1,121 @@
+// The descriptions that every user of Direct3D 12 fills in, and what is made from them.
+//
+// What makes an object answers null on failure and, unless told otherwise here, logs nothing.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+#include "platform/d3d12.h"
+#include "zub/ui/d3d12/d3d12_provider.h"
+
+namespace zub::ui::d3d12::util {
+
+// Resources
+
+constexpr D3D12_RESOURCE_DESC BufferDesc(uint64_t size,
+                                         D3D12_RESOURCE_FLAGS flags = D3D12_RESOURCE_FLAG_NONE) {
+  return {.Dimension = D3D12_RESOURCE_DIMENSION_BUFFER,
+          .Width = size,
+          .Height = 1,
+          .DepthOrArraySize = 1,
+          .MipLevels = 1,
+          .SampleDesc = {1, 0},
+          .Layout = D3D12_TEXTURE_LAYOUT_ROW_MAJOR,
+          .Flags = flags};
+}
+
+constexpr D3D12_RESOURCE_DESC Texture2DDesc(DXGI_FORMAT format, uint32_t width, uint32_t height,
+                                            D3D12_RESOURCE_FLAGS flags = D3D12_RESOURCE_FLAG_NONE) {
+  return {.Dimension = D3D12_RESOURCE_DIMENSION_TEXTURE2D,
+          .Width = width,
+          .Height = height,
+          .DepthOrArraySize = 1,
+          .MipLevels = 1,
+          .Format = format,
+          .SampleDesc = {1, 0},
+          .Flags = flags};
+}
+
+ComPtr<ID3D12Resource> CreateCommittedResource(ID3D12Device* device, D3D12_HEAP_TYPE heap_type,
+                                               D3D12_HEAP_FLAGS heap_flags,
+                                               const D3D12_RESOURCE_DESC& desc,
+                                               D3D12_RESOURCE_STATES initial_state,
+                                               const D3D12_CLEAR_VALUE* clear_value = nullptr);
+ComPtr<ID3D12Resource> CreateUploadBuffer(const D3D12Provider& provider, uint64_t size);
+ComPtr<ID3D12Resource> CreateReadbackBuffer(const D3D12Provider& provider, uint64_t size);
+// The whole of an upload buffer.
+uint8_t* MapForWriting(ID3D12Resource* buffer);
+
+constexpr D3D12_RESOURCE_BARRIER TransitionBarrier(ID3D12Resource* resource,
+                                                   D3D12_RESOURCE_STATES before,
+                                                   D3D12_RESOURCE_STATES after) {
+  return {.Type = D3D12_RESOURCE_BARRIER_TYPE_TRANSITION,
+          .Transition = {resource, D3D12_RESOURCE_BARRIER_ALL_SUBRESOURCES, before, after}};
+}
+
+constexpr D3D12_TEXTURE_COPY_LOCATION SubresourceLocation(ID3D12Resource* texture,
+                                                          uint32_t subresource) {
+  return {.pResource = texture,
+          .Type = D3D12_TEXTURE_COPY_TYPE_SUBRESOURCE_INDEX,
+          .SubresourceIndex = subresource};
+}
+
+constexpr D3D12_TEXTURE_COPY_LOCATION FootprintLocation(
+    ID3D12Resource* buffer, const D3D12_PLACED_SUBRESOURCE_FOOTPRINT& footprint) {
+  return {.pResource = buffer,
+          .Type = D3D12_TEXTURE_COPY_TYPE_PLACED_FOOTPRINT,
+          .PlacedFootprint = footprint};
+}
+
+// Root signatures and pipelines
+
+// The parameter points at the range.
+constexpr D3D12_ROOT_PARAMETER TableParameter(
+    const D3D12_DESCRIPTOR_RANGE* range,
+    D3D12_SHADER_VISIBILITY visibility = D3D12_SHADER_VISIBILITY_ALL) {
+  return {.ParameterType = D3D12_ROOT_PARAMETER_TYPE_DESCRIPTOR_TABLE,
+          .DescriptorTable = {1, range},
+          .ShaderVisibility = visibility};
+}
+
+constexpr D3D12_ROOT_PARAMETER ConstantsParameter(
+    uint32_t shader_register, uint32_t value_count,
+    D3D12_SHADER_VISIBILITY visibility = D3D12_SHADER_VISIBILITY_ALL) {
+  return {.ParameterType = D3D12_ROOT_PARAMETER_TYPE_32BIT_CONSTANTS,
+          .Constants = {shader_register, 0, value_count},
+          .ShaderVisibility = visibility};
+}
+
+// Logs why a description cannot be serialised.
+ComPtr<ID3D12RootSignature> CreateRootSignature(const D3D12Provider& provider,
+                                                const D3D12_ROOT_SIGNATURE_DESC& desc);
+ComPtr<ID3D12PipelineState> MakeComputePipelineState(ID3D12Device* device, const void* shader,
+                                                     size_t shader_size,
+                                                     ID3D12RootSignature* root_signature);
+
+// Descriptors
+
+ComPtr<ID3D12DescriptorHeap> CreateDescriptorHeap(ID3D12Device* device,
+                                                  D3D12_DESCRIPTOR_HEAP_TYPE type, uint32_t count,
+                                                  D3D12_DESCRIPTOR_HEAP_FLAGS flags);
+
+// Sizes and offsets are bytes, in multiples of 4.
+void WriteRawBufferSrv(ID3D12Device* device, D3D12_CPU_DESCRIPTOR_HANDLE handle,
+                       ID3D12Resource* buffer, uint32_t size, uint64_t offset = 0);
+void WriteRawBufferUav(ID3D12Device* device, D3D12_CPU_DESCRIPTOR_HANDLE handle,
+                       ID3D12Resource* buffer, uint32_t size, uint64_t offset = 0);
+
+void WriteTypedBufferSrv(ID3D12Device* device, D3D12_CPU_DESCRIPTOR_HANDLE handle,
+                         ID3D12Resource* buffer, DXGI_FORMAT format, uint32_t element_count,
+                         uint64_t first_element = 0);
+void WriteTypedBufferUav(ID3D12Device* device, D3D12_CPU_DESCRIPTOR_HANDLE handle,
+                         ID3D12Resource* buffer, DXGI_FORMAT format, uint32_t element_count,
+                         uint64_t first_element = 0);
+
+// Of the first mip level. Without a texture it reads what the mapping forces, or 0.
+void WriteTexture2DSrv(ID3D12Device* device, D3D12_CPU_DESCRIPTOR_HANDLE handle,
+                       ID3D12Resource* texture, DXGI_FORMAT format,
+                       uint32_t component_mapping = D3D12_DEFAULT_SHADER_4_COMPONENT_MAPPING);
+
+}  // namespace zub::ui::d3d12::util
