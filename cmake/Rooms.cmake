@@ -101,5 +101,7 @@ set(ZUB_ALL_ROOMS ${ZUB_RUNTIME_ROOMS}
   zub_ui
   zub_input
   zub_audio
+  zub_graphics_dxbc
+  zub_graphics_shader
   zub_graphics
   zub_app)

@@ -24,6 +24,10 @@ using D3D12_GPU_VIRTUAL_ADDRESS = UINT64;
 using D3D12_RECT = RECT;
 
 inline constexpr UINT D3D12_REQ_TEXTURE2D_U_OR_V_DIMENSION = 16384;
+inline constexpr UINT D3D12_REQ_TEXTURE2D_ARRAY_AXIS_DIMENSION = 2048;
+inline constexpr UINT D3D12_REQ_TEXTURE3D_U_V_OR_W_DIMENSION = 2048;
+inline constexpr UINT D3D12_REQ_TEXTURECUBE_DIMENSION = 16384;
+inline constexpr UINT D3D12_TILED_RESOURCE_TILE_SIZE_IN_BYTES = 65536;
 inline constexpr UINT D3D12_CONSTANT_BUFFER_DATA_PLACEMENT_ALIGNMENT = 256;
 inline constexpr UINT D3D12_TEXTURE_DATA_PITCH_ALIGNMENT = 256;
 inline constexpr UINT D3D12_TEXTURE_DATA_PLACEMENT_ALIGNMENT = 512;
@@ -31,6 +35,10 @@ inline constexpr UINT D3D12_SIMULTANEOUS_RENDER_TARGET_COUNT = 8;
 inline constexpr UINT D3D12_DESCRIPTOR_RANGE_OFFSET_APPEND = 0xFFFFFFFF;
 inline constexpr UINT D3D12_APPEND_ALIGNED_ELEMENT = 0xFFFFFFFF;
 inline constexpr UINT D3D12_RESOURCE_BARRIER_ALL_SUBRESOURCES = 0xFFFFFFFF;
+inline constexpr FLOAT D3D12_FLOAT32_MAX = 3.402823466e+38f;
+
+// Half of the documented bound: most drivers take no wider or higher viewport.
+inline constexpr UINT D3D12_VIEWPORT_BOUNDS_MAX = 16384;
 
 // What the device can do
 
@@ -43,7 +51,10 @@ enum D3D12_FEATURE : UINT {
   D3D12_FEATURE_D3D12_OPTIONS8 = 36,
 };
 
-enum D3D12_TILED_RESOURCES_TIER : UINT { D3D12_TILED_RESOURCES_TIER_NOT_SUPPORTED = 0 };
+enum D3D12_TILED_RESOURCES_TIER : UINT {
+  D3D12_TILED_RESOURCES_TIER_NOT_SUPPORTED = 0,
+  D3D12_TILED_RESOURCES_TIER_1 = 1,  // of buffers alone
+};
 enum D3D12_RESOURCE_BINDING_TIER : UINT {
   D3D12_RESOURCE_BINDING_TIER_1 = 1,
   D3D12_RESOURCE_BINDING_TIER_2 = 2,
@@ -226,7 +237,7 @@ struct D3D12_PLACED_SUBRESOURCE_FOOTPRINT {
   D3D12_SUBRESOURCE_FOOTPRINT Footprint;
 };
 
-// Tiles of reserved resources, which this device does not have.
+// Tiles of reserved buffers
 
 struct D3D12_TILED_RESOURCE_COORDINATE {
   UINT X;
@@ -515,7 +526,7 @@ enum D3D12_DESCRIPTOR_RANGE_TYPE : UINT {
 
 struct D3D12_DESCRIPTOR_RANGE {
   D3D12_DESCRIPTOR_RANGE_TYPE RangeType;
-  UINT NumDescriptors;  // all ones: unbounded, which needs binding tier 2
+  UINT NumDescriptors;  // all ones: unbounded; of textures or samplers, with binding tier 2
   UINT BaseShaderRegister;
   UINT RegisterSpace;
   UINT OffsetInDescriptorsFromTableStart;
@@ -1098,6 +1109,8 @@ template <>
 inline constexpr IID platform::kInterfaceId<ID3D12GraphicsCommandList1> = MakeInterfaceId(111);
 
 struct ID3D12CommandQueue : ID3D12Pageable {
+  // In its order with what is executed. A heap may be mapped into several buffers; an aliasing
+  // barrier stands between their uses.
   virtual void UpdateTileMappings(ID3D12Resource* resource, UINT region_count,
                                   const D3D12_TILED_RESOURCE_COORDINATE* region_starts,
                                   const D3D12_TILE_REGION_SIZE* region_sizes, ID3D12Heap* heap,
@@ -1137,7 +1150,8 @@ struct ID3D12Device : ID3D12Object {
                                           D3D12_RESOURCE_STATES initial_state,
                                           const D3D12_CLEAR_VALUE* optimized_clear_value, REFIID id,
                                           void** resource) = 0;
-  // Only for devices with tiled resources: here both fail.
+  // Both need tiled resources. Only buffers can be reserved, and only default heaps hold their
+  // tiles.
   virtual HRESULT CreateReservedResource(const D3D12_RESOURCE_DESC* desc,
                                          D3D12_RESOURCE_STATES initial_state,
                                          const D3D12_CLEAR_VALUE* optimized_clear_value, REFIID id,

@@ -17,6 +17,9 @@ ZUB_DECLARE_STRING(resolution);
 ZUB_DECLARE_DOUBLE(video_mode_refresh_rate);
 ZUB_DECLARE_BOOL(vsync);
 
+// Both ends of a swap tell about it: the kernel and the GPU.
+ZUB_DECLARE_BOOL(qx4_gpu_probe_logging);
+
 namespace zub::ui {
 
 // A video mode of another size was asked for by itself, and follows neither window nor preset.

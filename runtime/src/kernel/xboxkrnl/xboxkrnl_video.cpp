@@ -3,14 +3,13 @@
 #include <algorithm>
 
 #include "guest_memory.h"
+#include "zub/core/display_settings.h"
 #include "zub/core/flags.h"
 #include "zub/core/log.h"
 #include "zub/kernel/export_binding.h"
 #include "zub/kernel/video_mode.h"
 #include "zub/system/graphics_system.h"
 #include "zub/system/kernel_state.h"
-
-ZUB_FLAG_BOOL(qx4_gpu_probe_logging, false, "GPU/D3D12", "log high-frequency GPU probe details");
 
 namespace zub::kernel::xboxkrnl {
 namespace {

@@ -1,0 +1,1 @@
+zub_test(dxbc ROOMS platform_kernel platform_graphics zub_graphics_dxbc LIBRARIES shader_support)
