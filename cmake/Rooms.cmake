@@ -102,5 +102,6 @@ set(ZUB_ALL_ROOMS ${ZUB_RUNTIME_ROOMS}
   zub_input
   zub_audio
   zub_graphics_dxbc
+  zub_graphics_shader
   zub_graphics
   zub_app)

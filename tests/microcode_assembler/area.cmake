@@ -1,0 +1,1 @@
+zub_test(microcode_assembler ROOMS ${ZUB_CORE_ROOMS} LIBRARIES microcode_assembler)
