@@ -33,6 +33,7 @@ inline constexpr DWORD ERROR_FILE_INVALID = 1006;
 inline constexpr DWORD ERROR_CANCELLED = 1223;
 inline constexpr DWORD ERROR_ALREADY_FIBER = 1280;
 inline constexpr DWORD ERROR_ALREADY_THREAD = 1281;
+inline constexpr DWORD ERROR_NOT_ALL_ASSIGNED = 1300;
 
 DWORD GetLastError();
 void SetLastError(DWORD code);

@@ -20,6 +20,9 @@ DWORD GetModuleFileNameW(HMODULE module, LPWSTR path, DWORD size);
 
 namespace platform {
 
+// The graphics debugger's library, under its name on this host.
+inline constexpr LPCWSTR kRenderDocLibrary = u"librenderdoc.so";
+
 struct ModuleFunction {
   const char* name;
   FARPROC address;

@@ -72,7 +72,7 @@ class Window : public PresentationSurface {
 
   // Covers the window's display, or goes back to where the window was.
   virtual bool SetFullscreen(bool fullscreen) = 0;
-  virtual bool GetClientSize(SIZE* size) = 0;
+  virtual bool GetClientSize(SIZE* size) = 0;  // 0 by 0 while it is minimised
   // The client area that it has when it neither covers a display nor is maximised.
   virtual SIZE NormalClientSize() = 0;
   virtual void SetClientSize(SIZE size) = 0;
@@ -114,6 +114,13 @@ class Desktop {
   virtual void Wake() = 0;  // any thread; ends a WaitEvent once, now or later
   virtual void Quit() = 0;
 };
+
+// UTF-8, and empty when the clipboard holds no text.
+std::string GetClipboardText();
+void SetClipboardText(const std::string& text);
+
+// A font file with the Japanese characters. Empty when the host has none.
+std::string FindJapaneseFont();
 
 enum class MessageBoxKind { kInformation, kWarning, kError };
 

@@ -176,8 +176,9 @@ bool SdlWindow::SetFullscreen(bool fullscreen) {
 }
 
 bool SdlWindow::GetClientSize(SIZE* size) {
-  int width, height;
-  if (!SDL_GetWindowSizeInPixels(window_, &width, &height)) return false;
+  int width = 0, height = 0;
+  const bool is_minimised = SDL_GetWindowFlags(window_) & SDL_WINDOW_MINIMIZED;
+  if (!is_minimised && !SDL_GetWindowSizeInPixels(window_, &width, &height)) return false;
   *size = {width, height};
   return true;
 }
@@ -413,6 +414,7 @@ void SdlDesktop::HandleWindowEvent(const SDL_WindowEvent& event) {
     case SDL_EVENT_WINDOW_MOVED:
       return send(Kind::kMoved);
     case SDL_EVENT_WINDOW_PIXEL_SIZE_CHANGED:
+    case SDL_EVENT_WINDOW_MINIMIZED:
     case SDL_EVENT_WINDOW_MAXIMIZED:
     case SDL_EVENT_WINDOW_RESTORED:
       found->second->NoteSize();
@@ -424,6 +426,7 @@ void SdlDesktop::HandleWindowEvent(const SDL_WindowEvent& event) {
     case SDL_EVENT_WINDOW_FOCUS_LOST:
       return send(Kind::kFocusLost);
     case SDL_EVENT_WINDOW_EXPOSED:
+      found->second->ShowLastFrameAgain();
       return found->second->RequestPaint();
     default:
       return;
@@ -503,6 +506,15 @@ std::unique_ptr<Desktop> Desktop::Open(std::string* error) {
   }
   return std::make_unique<SdlDesktop>();
 }
+
+std::string GetClipboardText() {
+  char* text = SDL_GetClipboardText();
+  const std::string copy = text;
+  SDL_free(text);
+  return copy;
+}
+
+void SetClipboardText(const std::string& text) { SDL_SetClipboardText(text.c_str()); }
 
 void ShowMessageBox(MessageBoxKind kind, const std::string& caption, const std::string& text) {
   constexpr SDL_MessageBoxFlags kFlags[] = {SDL_MESSAGEBOX_INFORMATION, SDL_MESSAGEBOX_WARNING,

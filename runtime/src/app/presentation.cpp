@@ -9,6 +9,7 @@
 #include "zub/kernel/system_modules.h"
 #include "zub/ui/graphics_provider.h"
 #include "zub/ui/key_bindings.h"
+#include "zub/ui/presenter.h"
 
 namespace zub {
 namespace {
@@ -42,6 +43,13 @@ constexpr OverlayBind kOverlayBinds[] = {kDebugOverlayBind, kConsoleBind, kSetti
 
 void Register(const OverlayBind& bind, std::function<void()> action) {
   ui::RegisterBind(bind.name, bind.default_key, bind.description, std::move(action));
+}
+
+// Every overlay gets a copy, so its meter starts when it opens.
+ui::DebugOverlayDialog::StatsSource CountFramesOf(const ui::Presenter& presenter) {
+  return [&presenter, meter = ui::FrameRateMeter()]() mutable {
+    return meter.Measure(presenter.publish_count(), ui::FrameRateMeter::Clock::now());
+  };
 }
 
 }  // namespace
@@ -90,6 +98,7 @@ void ZubApp::SetupOverlays(ui::GraphicsProvider& provider, ui::Presenter& presen
   imgui_drawer_->AttachPresenter(&presenter);
   imgui_drawer_->AttachImmediateDrawer(immediate_drawer_.get());
 
+  if (!debug_overlay_stats_source_) debug_overlay_stats_source_ = CountFramesOf(presenter);
   Register(kDebugOverlayBind, [this] { ToggleDebugOverlay(); });
   Register(kConsoleBind, [this] { ToggleConsole(); });
   Register(kSettingsBind, [this] { ToggleSettings(); });

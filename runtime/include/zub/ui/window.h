@@ -19,10 +19,10 @@
 #include "zub/core/display_settings.h"
 #include "zub/core/flags.h"
 #include "zub/ui/menu_item.h"
-#include "zub/ui/presenter.h"
 #include "zub/ui/surface.h"
 #include "zub/ui/ui_event.h"
 #include "zub/ui/window_listener.h"
+#include "zub/ui/window_presenter.h"
 
 ZUB_DECLARE_BOOL(fullscreen);
 ZUB_DECLARE_INT32(monitor);
@@ -87,7 +87,7 @@ class Window {
   CursorVisibility cursor_visibility() const { return cursor_visibility_; }
   uint32_t mouse_capture_count() const { return mouse_capture_count_; }
   MenuItem* main_menu() const { return main_menu_.get(); }
-  Presenter* presenter() const { return presenter_; }
+  WindowPresenter* presenter() const { return presenter_; }
   // Logical pixels: as many physical ones at the base DPI.
   uint32_t desired_width() const { return desired_width_; }
   uint32_t desired_height() const { return desired_height_; }
@@ -111,7 +111,7 @@ class Window {
   void EndMouseCapture();
   void ChangeCursorVisibility(CursorVisibility visibility);
   void RequestFocus();
-  void AttachPresenter(Presenter* presenter);
+  void AttachPresenter(WindowPresenter* presenter);
 
   // What the platform does for the window.
   virtual uint32_t BaseDpi() const { return platform::kBaseDpi; }
@@ -208,7 +208,7 @@ class Window {
   uint32_t mouse_capture_count_ = 0;
   CursorVisibility cursor_visibility_ = CursorVisibility::kVisible;
   bool has_focus_ = false;
-  Presenter* presenter_ = nullptr;
+  WindowPresenter* presenter_ = nullptr;
   std::unique_ptr<Surface> presenter_surface_;  // while a presenter is attached and it is open
   bool painting_ = false;
 };
