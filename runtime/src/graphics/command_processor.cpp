@@ -12,7 +12,9 @@
 #include "zub/graphics/graphics_system.h"
 #include "zub/memory/memory.h"
 
-ZUB_FLAG_BOOL(clear_memory_page_state, true, "GPU", "Refresh page-valid state from GPU-written memory at frame end. Disable for minor CPU overhead reduction, but may break memory coherency.");
+ZUB_FLAG_BOOL(clear_memory_page_state, true, "GPU",
+              "Refresh page-valid state from GPU-written memory at frame end. Disable for minor "
+              "CPU overhead reduction, but may break memory coherency.");
 ZUB_FLAG_BOOL(occlusion_query_enable, true, "GPU", "Enable host occlusion query handling");
 ZUB_FLAG_STRING(readback_resolve, "none", "GPU",
                 "Controls CPU readback of render-to-texture resolve results.\n"
@@ -21,10 +23,19 @@ ZUB_FLAG_STRING(readback_resolve, "none", "GPU",
                 " some: Read previous frame (delayed, copy on cache miss)\n"
                 " full: Immediate sync readback (accurate but stalls)")
     .allowed({"none", "fast", "some", "full"});
-ZUB_FLAG_BOOL(readback_resolve_half_pixel_offset, false, "GPU", "When draw resolution scaling is active, sample from the center of each scaled block during resolve readback downscale");
-ZUB_FLAG_BOOL(readback_memexport, false, "GPU", "Enable CPU readback of shader memexport writes for guest memory coherency (can reduce correctness issues, but may add GPU/CPU sync cost)");
-ZUB_FLAG_BOOL(readback_memexport_fast, true, "GPU", "Use fast double-buffered memexport readback when possible, with automatic fallback to full synchronous readback");
-ZUB_FLAG_BOOL(async_shader_compilation, true, "GPU", "Compile shaders and create pipelines asynchronously in background threads. This reduces stutter but may cause brief visual artifacts while pipelines are being prepared.");
+ZUB_FLAG_BOOL(readback_resolve_half_pixel_offset, false, "GPU",
+              "When draw resolution scaling is active, sample from the center of each scaled block "
+              "during resolve readback downscale");
+ZUB_FLAG_BOOL(readback_memexport, false, "GPU",
+              "Enable CPU readback of shader memexport writes for guest memory coherency (can "
+              "reduce correctness issues, but may add GPU/CPU sync cost)");
+ZUB_FLAG_BOOL(readback_memexport_fast, true, "GPU",
+              "Use fast double-buffered memexport readback when possible, with automatic fallback "
+              "to full synchronous readback");
+ZUB_FLAG_BOOL(
+    async_shader_compilation, true, "GPU",
+    "Compile shaders and create pipelines asynchronously in background threads. This reduces "
+    "stutter but may cause brief visual artifacts while pipelines are being prepared.");
 
 namespace zub::graphics {
 namespace {

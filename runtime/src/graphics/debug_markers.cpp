@@ -2,7 +2,9 @@
 #include "zub/graphics/flags.h"
 #include "zub/ui/renderdoc_api.h"
 
-ZUB_FLAG_BOOL(gpu_debug_markers, false, "GPU", "Insert debug markers into GPU command streams for tools like PIX and RenderDoc. Automatically enabled when RenderDoc is detected.");
+ZUB_FLAG_BOOL(gpu_debug_markers, false, "GPU",
+              "Insert debug markers into GPU command streams for tools like PIX and RenderDoc. "
+              "Automatically enabled when RenderDoc is detected.");
 
 namespace zub::graphics {
 

@@ -14,8 +14,10 @@
 #include "zub/graphics/trace_writer.h"
 #include "zub/memory/memory.h"
 
-ZUB_FLAG_BOOL(execute_unclipped_draw_vs_on_cpu, false, "GPU", "Execute unclipped draw vertex shader on CPU");
-ZUB_FLAG_BOOL(execute_unclipped_draw_vs_on_cpu_with_scissor, false, "GPU", "Execute unclipped draw VS on CPU with scissor");
+ZUB_FLAG_BOOL(execute_unclipped_draw_vs_on_cpu, false, "GPU",
+              "Execute unclipped draw vertex shader on CPU");
+ZUB_FLAG_BOOL(execute_unclipped_draw_vs_on_cpu_with_scissor, false, "GPU",
+              "Execute unclipped draw VS on CPU with scissor");
 
 namespace zub::graphics {
 namespace {

@@ -51,7 +51,10 @@ bool CommandProcessor::ExecutePacketType3Draw(std::string_view name, pm4::Payloa
     case xenos::SourceSelect::kAutoIndex:
       break;
     case xenos::SourceSelect::kImmediate:
-      ZUB_ERROR(Gpu, "{}: Using immediate vertex indices, which are not supported yet. Report the game to Yarvik developers!", name);
+      ZUB_ERROR(Gpu,
+                "{}: Using immediate vertex indices, which are not supported yet. Report the game "
+                "to Yarvik developers!",
+                name);
       return true;
     default:
       return true;

@@ -23,7 +23,8 @@ constexpr uint32_t kAllComponents = 0b1111;
 EdramMode GetEdramMode(const RegisterFile& regs) { return regs.Get<reg::ModeControl>().edram_mode; }
 
 bool DrawsIntoEdram(const RegisterFile& regs) {
-  return GetEdramMode(regs) == EdramMode::kColorDepth || GetEdramMode(regs) == EdramMode::kDepthOnly;
+  return GetEdramMode(regs) == EdramMode::kColorDepth ||
+         GetEdramMode(regs) == EdramMode::kDepthOnly;
 }
 
 // One direction of the guest's viewport.
@@ -45,7 +46,8 @@ struct HostAxis {
 HostAxis FitUnclipped(const GuestAxis& guest, uint32_t limit) {
   const uint32_t size = std::min(limit, xenos::kMaxCoordinate);
   const float to_ndc = 2.0f / size;
-  return {0, size, guest.scale * to_ndc, (guest.offset - size * 0.5f + guest.window_offset) * to_ndc};
+  return {0, size, guest.scale * to_ndc,
+          (guest.offset - size * 0.5f + guest.window_offset) * to_ndc};
 }
 
 HostAxis FitClipped(const GuestAxis& guest, uint32_t limit) {
@@ -69,8 +71,9 @@ HostDepth FitDepth(reg::ClipControl clip, float scale, float offset,
   if (clip.clip_disable) return {0, 1, scale, offset};
 
   // The host's clip space begins at 0.
-  HostDepth depth = clip.z_from_zero ? HostDepth{offset, offset + scale, 1, 0}
-                                     : HostDepth{offset - scale, offset - scale + 2 * scale, 0.5f, 0.5f};
+  HostDepth depth = clip.z_from_zero
+                        ? HostDepth{offset, offset + scale, 1, 0}
+                        : HostDepth{offset - scale, offset - scale + 2 * scale, 0.5f, 0.5f};
   // The host would clamp the shader's depth to the viewport's range.
   if (options.pixel_shader_writes_depth) return {0, 1, depth.ndc_scale, depth.ndc_offset};
   depth.min = Saturate(depth.min);
@@ -115,7 +118,8 @@ bool IsPrimitiveLine(const RegisterFile& regs) {
 bool CanRasterize(const RegisterFile& regs, bool polygonal) {
   const auto mode = regs.Get<reg::SetupModeControl>();
   return DrawsIntoEdram(regs) &&
-         regs.Get<reg::ProgramControl>().vertex_export_mode != xenos::VertexExportMode::kMultipass &&
+         regs.Get<reg::ProgramControl>().vertex_export_mode !=
+             xenos::VertexExportMode::kMultipass &&
          regs.Get<reg::SurfaceInfo>().pitch != 0 &&
          !(polygonal && mode.cull_front && mode.cull_back);
 }
@@ -189,11 +193,14 @@ HostViewport ComputeHostViewport(const RegisterFile& regs, const HostViewportOpt
   const auto clip = regs.Get<reg::ClipControl>();
   const reg::WindowOffset window = GetVertexWindowOffset(regs);
   const float to_centre =
-      FLAGS(half_pixel_offset) && !regs.Get<reg::VertexControl>().pixel_center_at_half ? 0.5f : 0.0f;
+      FLAGS(half_pixel_offset) && !regs.Get<reg::VertexControl>().pixel_center_at_half ? 0.5f
+                                                                                       : 0.0f;
 
   const auto fit = clip.clip_disable ? FitUnclipped : FitClipped;
-  const HostAxis x = fit({scale[0], offset[0], window.x + to_centre}, options.x_limit / options.resolution_scale_x);
-  const HostAxis y = fit({scale[1], offset[1], window.y + to_centre}, options.y_limit / options.resolution_scale_y);
+  const HostAxis x = fit({scale[0], offset[0], window.x + to_centre},
+                         options.x_limit / options.resolution_scale_x);
+  const HostAxis y = fit({scale[1], offset[1], window.y + to_centre},
+                         options.y_limit / options.resolution_scale_y);
   HostDepth z = FitDepth(clip, scale[2], offset[2], options);
 
   if (options.depth_control.depth_test_enable &&
@@ -218,7 +225,8 @@ HostViewport ComputeHostViewport(const RegisterFile& regs, const HostViewportOpt
 ScissorBounds GetScissorBounds(const RegisterFile& regs) {
   const auto start = regs.Get<reg::WindowScissorTopLeft>();
   const auto end = regs.Get<reg::WindowScissorBottomRight>();
-  const auto offset = start.window_offset_disable ? reg::WindowOffset{} : regs.Get<reg::WindowOffset>();
+  const auto offset =
+      start.window_offset_disable ? reg::WindowOffset{} : regs.Get<reg::WindowOffset>();
   const auto screen_start = regs.Get<reg::ScreenScissor>(reg::PA_SC_SCREEN_SCISSOR_TL);
   const auto screen_end = regs.Get<reg::ScreenScissor>(reg::PA_SC_SCREEN_SCISSOR_BR);
   return {.left = std::max<int32_t>(start.x + offset.x, screen_start.x),
@@ -244,7 +252,8 @@ void AddMemExportRanges(const RegisterFile& regs, const Shader& shader,
   const uint32_t first_constant = regs.GetConstantRange(shader.type()).base;
   for (const uint32_t constant : shader.memexport_stream_constants()) {
     if (first_constant + constant >= xenos::kFloatConstantCount) continue;
-    const auto stream = regs.GetFloatConstant<xenos::MemExportStreamConstant>(first_constant + constant);
+    const auto stream =
+        regs.GetFloatConstant<xenos::MemExportStreamConstant>(first_constant + constant);
     if (!stream.IsValid()) continue;
     const TextureFormatTraits& traits = GetTextureFormatTraits(stream.format);
     if (traits.kind != TextureFormatKind::kPlain) {
@@ -252,7 +261,9 @@ void AddMemExportRanges(const RegisterFile& regs, const Shader& shader,
       continue;
     }
     if (stream.format == k_8_A || stream.format == k_8_B || stream.format == k_8_8_8_8_A) {
-      ZUB_WARN(Gpu, "Memexport done to an unresearched format {}, report the game to Yarvik developers!", traits.name);
+      ZUB_WARN(Gpu,
+               "Memexport done to an unresearched format {}, report the game to Yarvik developers!",
+               traits.name);
     }
 
     const MemExportRange range{stream.base_words, stream.element_count * traits.bytes_per_block()};

@@ -19,7 +19,9 @@ ZUB_FLAG_BOOL(trace_gpu_stream, false, "GPU", "Enable GPU trace streaming");
 ZUB_FLAG_STRING(swap_post_effect, "none", "GPU", "Swap post effect: none, fxaa, fxaa_extreme")
     .allowed({"none", "fxaa", "fxaa_extreme"})
     .lifecycle(zub::cvar::Lifecycle::kRequiresRestart);
-ZUB_FLAG_BOOL(store_shaders, true, "GPU", "Store shaders persistently and load them when loading games to avoid runtime spikes and freezes when playing the game not for the first time.");
+ZUB_FLAG_BOOL(store_shaders, true, "GPU",
+              "Store shaders persistently and load them when loading games to avoid runtime spikes "
+              "and freezes when playing the game not for the first time.");
 
 namespace zub::graphics {
 namespace {

@@ -83,8 +83,9 @@ constexpr std::array<Gather, 3> MakeGathers(Pattern pattern) {
     for (uint32_t byte = 0; byte < gather.shuffle.size(); ++byte) {
       const uint32_t lane = byte / sizeof(Index);
       gather.shuffle[byte] = static_cast<int8_t>(
-          is_centre(lane) ? -1
-                          : (source(lane) - gather.first_index) * sizeof(Index) + byte % sizeof(Index));
+          is_centre(lane)
+              ? -1
+              : (source(lane) - gather.first_index) * sizeof(Index) + byte % sizeof(Index));
     }
   }
   return gathers;

@@ -109,7 +109,8 @@ bool CommandProcessor::ExecutePacketType3_LOAD_ALU_CONSTANT(pm4::Payload payload
   const uint32_t address = payload[0] & xenos::kPhysicalAddressMask;
   const std::optional<uint32_t> first = FromWord<pm4::ConstantTarget>(payload[1]).FirstRegister();
   if (!first) return true;
-  const std::optional<pm4::Payload> values = PhysicalWords(address, payload[2] & kConstantCountMask);
+  const std::optional<pm4::Payload> values =
+      PhysicalWords(address, payload[2] & kConstantCountMask);
   if (!values) return false;
   trace_writer_.WriteMemoryRead(address, values->size_bytes());
   WriteRegisterBlock(*first, *values);
@@ -126,7 +127,8 @@ bool CommandProcessor::ExecutePacketType3_IM_LOAD(pm4::Payload payload) {
   if (!microcode) return false;
   trace_writer_.WriteMemoryRead(address & xenos::kPhysicalAddressMask, microcode->size_bytes());
   Shader* const shader = LoadShader(type, address, *microcode);
-  if (shader && !FLAGS(dump_shaders).empty()) shader->DumpUcode(cvar::GetFlagString("dump_shaders"));
+  if (shader && !FLAGS(dump_shaders).empty())
+    shader->DumpUcode(cvar::GetFlagString("dump_shaders"));
   return true;
 }
 
@@ -166,7 +168,8 @@ bool CommandProcessor::Poll(pm4::Payload payload) {
 bool CommandProcessor::ExecutePacketType3_WAIT_REG_MEM(pm4::Payload payload) {
   const bool polls_coherency =
       !FromWord<pm4::PollInfo>(payload[0]).polls_memory && payload[1] == reg::COHER_STATUS_HOST;
-  const uint32_t sleep_millis = std::min(payload[4] / kWaitUnitsPerMillisecond, kLongestSleepMillis);
+  const uint32_t sleep_millis =
+      std::min(payload[4] / kWaitUnitsPerMillisecond, kLongestSleepMillis);
   do {
     if (polls_coherency) MakeCoherent();
     if (Poll(payload)) return true;

@@ -33,7 +33,8 @@ void ProbePredicate(const char* verdict, std::atomic<uint64_t>& counter,
   ZUB_WARN(Gpu,
            "[QX4 predicate-probe] {} predicated packet #{} opcode=0x{:02X} count={} "
            "bin_select=0x{:016X} bin_mask=0x{:016X}",
-           verdict, number, uint32_t{header.opcode}, header.count_minus_1 + 1, bin_select, bin_mask);
+           verdict, number, uint32_t{header.opcode}, header.count_minus_1 + 1, bin_select,
+           bin_mask);
 }
 
 void AnnounceForcedPredicates() {
@@ -116,7 +117,8 @@ bool CommandProcessor::ExecuteIndirectBuffer(uint32_t address, uint32_t word_cou
   trace_writer_.WriteIndirectBufferStart(address);
   PacketReader reader(address, *words);
   ++indirect_depth_;
-  if (!ExecutePackets(reader)) ZUB_ERROR(Gpu, "**** INDIRECT RINGBUFFER: Failed to execute packet.");
+  if (!ExecutePackets(reader))
+    ZUB_ERROR(Gpu, "**** INDIRECT RINGBUFFER: Failed to execute packet.");
   if (--indirect_depth_ == 0) abandon_indirect_buffers_ = false;
   trace_writer_.WriteIndirectBufferEnd();
   return true;

@@ -11,10 +11,14 @@
 #include "zub/graphics/trace_writer.h"
 #include "zub/memory/memory.h"
 
-ZUB_FLAG_BOOL(force_convert_line_loops_to_strips, false, "GPU", "Force convert line loops to strips");
-ZUB_FLAG_BOOL(force_convert_quad_lists_to_triangle_lists, false, "GPU", "Force convert quad lists to triangle lists");
-ZUB_FLAG_BOOL(force_convert_triangle_fans_to_lists, false, "GPU", "Force convert triangle fans to lists");
-ZUB_FLAG_INT32(primitive_processor_cache_min_indices, 0, "GPU", "Minimum indices for primitive processor cache")
+ZUB_FLAG_BOOL(force_convert_line_loops_to_strips, false, "GPU",
+              "Force convert line loops to strips");
+ZUB_FLAG_BOOL(force_convert_quad_lists_to_triangle_lists, false, "GPU",
+              "Force convert quad lists to triangle lists");
+ZUB_FLAG_BOOL(force_convert_triangle_fans_to_lists, false, "GPU",
+              "Force convert triangle fans to lists");
+ZUB_FLAG_INT32(primitive_processor_cache_min_indices, 0, "GPU",
+               "Minimum indices for primitive processor cache")
     .range(0, 1000000);
 
 namespace zub::graphics {
@@ -56,7 +60,8 @@ void WriteStrips(void* destination, uint32_t strip_count) {
 void WriteAutoIndexed(void* destination, PrimitiveType type) {
   std::vector<uint16_t> vertices(kMaxDrawIndices);
   std::iota(vertices.begin(), vertices.end(), 0);
-  const PrimitiveProcessor::IndexRange all{0, kMaxDrawIndices, HostIndexCount(type, kMaxDrawIndices)};
+  const PrimitiveProcessor::IndexRange all{0, kMaxDrawIndices,
+                                           HostIndexCount(type, kMaxDrawIndices)};
   index_conversion::ConvertRuns<uint16_t>(static_cast<uint16_t*>(destination), vertices, type,
                                           {&all, 1});
 }
@@ -110,7 +115,8 @@ bool PrimitiveProcessor::InitializeCommon(const HostFeatures& features) {
 
   return InitializeBuiltinIndexBuffer(size, [&](void* mapping) {
     auto* const bytes = static_cast<uint8_t*>(mapping);
-    if (builtin_strips_offset_ != kNoHandle) WriteStrips(bytes + builtin_strips_offset_, strip_count);
+    if (builtin_strips_offset_ != kNoHandle)
+      WriteStrips(bytes + builtin_strips_offset_, strip_count);
     if (builtin_fan_offset_ != kNoHandle) {
       WriteAutoIndexed(bytes + builtin_fan_offset_, PrimitiveType::kTriangleFan);
     }
@@ -135,7 +141,8 @@ bool PrimitiveProcessor::Process(ProcessingResult& out_result) {
   result.tessellation_mode = register_file_.Get<reg::TessellationControl>().mode;
 
   const bool tessellated = draw_util::IsTessellated(register_file_);
-  if (!(tessellated ? ChooseTessellatedPrimitive(result) : ChooseHostPrimitive(result))) return false;
+  if (!(tessellated ? ChooseTessellatedPrimitive(result) : ChooseHostPrimitive(result)))
+    return false;
 
   switch (draw.source_select) {
     case xenos::SourceSelect::kAutoIndex:
@@ -145,7 +152,10 @@ bool PrimitiveProcessor::Process(ProcessingResult& out_result) {
       if (!ProcessIndexed(result)) return false;
       break;
     default:
-      ZUB_ERROR(Gpu, "Primitive processor: Unsupported vertex index source {}. Report the game to Yarvik developers!", draw.source_select);
+      ZUB_ERROR(Gpu,
+                "Primitive processor: Unsupported vertex index source {}. Report the game to "
+                "Yarvik developers!",
+                draw.source_select);
       return false;
   }
   out_result = result;
@@ -175,11 +185,16 @@ bool PrimitiveProcessor::ChooseHostPrimitive(ProcessingResult& result) const {
     case kQuadList:
       return unless(features_.quad_lists, kTriangleList);
     case kPointList:
-      return unless(features_.point_sprites, kTriangleStrip, HostVertexShaderKind::kPointListAsStrips);
+      return unless(features_.point_sprites, kTriangleStrip,
+                    HostVertexShaderKind::kPointListAsStrips);
     case kRectangleList:
-      return unless(features_.rectangle_lists, kTriangleStrip, HostVertexShaderKind::kRectangleListAsStrips);
+      return unless(features_.rectangle_lists, kTriangleStrip,
+                    HostVertexShaderKind::kRectangleListAsStrips);
     default:
-      ZUB_ERROR(Gpu, "Primitive processor: Unsupported primitive type {}. Report the game to Yarvik developers!", result.guest_primitive_type);
+      ZUB_ERROR(Gpu,
+                "Primitive processor: Unsupported primitive type {}. Report the game to Yarvik "
+                "developers!",
+                result.guest_primitive_type);
       return false;
   }
 }
@@ -196,13 +211,18 @@ bool PrimitiveProcessor::ChooseTessellatedPrimitive(ProcessingResult& result) co
     if (type == PrimitiveType::kQuadList) kind = kQuadDomainPerControlPoint;
   }
   if (result.IsTessellated()) return true;
-  ZUB_ERROR(Gpu, "Primitive processor: Unsupported tessellation mode {} for primitive type {}. Report the game to Yarvik developers!", result.tessellation_mode, type);
+  ZUB_ERROR(Gpu,
+            "Primitive processor: Unsupported tessellation mode {} for primitive type {}. Report "
+            "the game to Yarvik developers!",
+            result.tessellation_mode, type);
   return false;
 }
 
 void PrimitiveProcessor::ExpandToStrips(ProcessingResult& result) const {
-  const uint32_t vertices_per_strip = result.guest_primitive_type == PrimitiveType::kPointList ? 1 : 3;
-  result.host_draw_vertex_count = StripIndexCount(result.guest_draw_vertex_count / vertices_per_strip);
+  const uint32_t vertices_per_strip =
+      result.guest_primitive_type == PrimitiveType::kPointList ? 1 : 3;
+  result.host_draw_vertex_count =
+      StripIndexCount(result.guest_draw_vertex_count / vertices_per_strip);
   result.host_index_format = IndexFormat::kInt32;
   result.host_primitive_reset_enabled = true;
   result.host_index_buffer_handle = builtin_strips_offset_;
@@ -210,7 +230,10 @@ void PrimitiveProcessor::ExpandToStrips(ProcessingResult& result) const {
 
 bool PrimitiveProcessor::ProcessAutoIndexed(ProcessingResult& result) const {
   if (IsAdaptive(result)) {
-    ZUB_ERROR(Gpu, "Primitive processor: Adaptive tessellation requires 32-bit floating-point edge tessellation factors in the index buffer, but no index buffer is provided by the guest.");
+    ZUB_ERROR(
+        Gpu,
+        "Primitive processor: Adaptive tessellation requires 32-bit floating-point edge "
+        "tessellation factors in the index buffer, but no index buffer is provided by the guest.");
     return false;
   }
   const PrimitiveType type = result.guest_primitive_type;
@@ -254,7 +277,10 @@ bool PrimitiveProcessor::ProcessIndexed(ProcessingResult& result) {
       shared_memory_.EnsureRangeUploaded(buffer.base, buffer.size())) {
     return true;
   }
-  ZUB_ERROR(Gpu, "PrimitiveProcessor: Failed to request index buffer 0x{:08X}, 0x{:X} bytes needed, in the shared memory", buffer.base, buffer.size());
+  ZUB_ERROR(Gpu,
+            "PrimitiveProcessor: Failed to request index buffer 0x{:08X}, 0x{:X} bytes needed, in "
+            "the shared memory",
+            buffer.base, buffer.size());
   return false;
 }
 
@@ -270,17 +296,33 @@ std::optional<PrimitiveProcessor::GuestIndices> PrimitiveProcessor::DecodeGuestI
       .endian = is_16_bit ? xenos::EndianOf16BitIndices(dma.endian) : dma.endian};
 
   if (key.count != result.guest_draw_vertex_count) {
-    ZUB_WARN(Gpu, "Primitive processor: {} vertices attempted to be drawn with an index buffer only containing {}. Should be fetching zero indices instead of overflowing ones, but this is a rare situation, so not handled yet. Report the game to Yarvik developers!", result.guest_draw_vertex_count, key.count);
+    ZUB_WARN(Gpu,
+             "Primitive processor: {} vertices attempted to be drawn with an index buffer only "
+             "containing {}. Should be fetching zero indices instead of overflowing ones, but this "
+             "is a rare situation, so not handled yet. Report the game to Yarvik developers!",
+             result.guest_draw_vertex_count, key.count);
   }
   if (key.endian != dma.endian) {
-    ZUB_WARN(Gpu, "Primitive processor: 32-bit endian swap mode {} is used for 16-bit indices. This shouldn't normally be happening, but report the game to Yarvik developers for investigation of the intended behavior (ignore or actually swap across adjacent indices)! Currently disabling the swap for 16-and-32 and replacing 8-in-32 with 8-in-16.", dma.endian);
+    ZUB_WARN(
+        Gpu,
+        "Primitive processor: 32-bit endian swap mode {} is used for 16-bit indices. This "
+        "shouldn't normally be happening, but report the game to Yarvik developers for "
+        "investigation of the intended behavior (ignore or actually swap across adjacent indices)! "
+        "Currently disabling the swap for 16-and-32 and replacing 8-in-32 with 8-in-16.",
+        dma.endian);
   }
   if (is_16_bit && IsAdaptive(result)) {
-    ZUB_ERROR(Gpu, "Primitive processor: Adaptive tessellation requires 32-bit floating-point edge tessellation factors in the index buffer, but 16-bit index buffer is provided by the guest.");
+    ZUB_ERROR(Gpu,
+              "Primitive processor: Adaptive tessellation requires 32-bit floating-point edge "
+              "tessellation factors in the index buffer, but 16-bit index buffer is provided by "
+              "the guest.");
     return std::nullopt;
   }
   if (!xenos::IsInPhysicalMemory(key.base, key.size())) {
-    ZUB_ERROR(Gpu, "Primitive processor: Index buffer at 0x{:08X}, 0x{:X} bytes required, is out of the physical memory bounds", key.base, key.size());
+    ZUB_ERROR(Gpu,
+              "Primitive processor: Index buffer at 0x{:08X}, 0x{:X} bytes required, is out of the "
+              "physical memory bounds",
+              key.base, key.size());
     return std::nullopt;
   }
 
@@ -387,7 +429,8 @@ bool PrimitiveProcessor::ConvertPrimitives(const GuestIndices& guest, HostIndice
   const PrimitiveType type = guest.key.converted_type;
   ranges_.clear();
   if (guest.key.reset_index) {
-    index_conversion::SplitRuns<Index>(indices, *guest.key.reset_index, guest.mask(), type, ranges_);
+    index_conversion::SplitRuns<Index>(indices, *guest.key.reset_index, guest.mask(), type,
+                                       ranges_);
   } else if (const uint32_t host_count = HostIndexCount(type, guest.key.count)) {
     ranges_.push_back({0, guest.key.count, host_count});
   }

@@ -88,7 +88,9 @@ void CommandProcessor::OnRegisterWritten(uint32_t index, uint32_t value) {
 
 void CommandProcessor::WriteExtendedRegister(uint32_t index, uint32_t value) {
   if (!extended_registers_.insert_or_assign(index, value).second) return;
-  ZUB_WARN(Gpu, "CommandProcessor::WriteRegister index out of bounds: {} (stored as extended register)", index);
+  ZUB_WARN(Gpu,
+           "CommandProcessor::WriteRegister index out of bounds: {} (stored as extended register)",
+           index);
 }
 
 // The guest reads these from memory, in its interrupt callback for one.
@@ -167,7 +169,9 @@ void CommandProcessor::AdvanceGammaEntry(uint32_t entry_count) {
 void CommandProcessor::RestoreRegisters(uint32_t first_index, std::span<const uint32_t> values,
                                         bool through_write_register) {
   if (first_index + values.size() > kGpuRegisterCount) {
-    ZUB_WARN(Gpu, "CommandProcessor::RestoreRegisters out of bounds (0x{:X} registers starting with 0x{:X}, while a total of 0x{:X} registers are stored)",
+    ZUB_WARN(Gpu,
+             "CommandProcessor::RestoreRegisters out of bounds (0x{:X} registers starting with "
+             "0x{:X}, while a total of 0x{:X} registers are stored)",
              values.size(), first_index, kGpuRegisterCount);
     values = values.first(kGpuRegisterCount - std::min(first_index, kGpuRegisterCount));
   }

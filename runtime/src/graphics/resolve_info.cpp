@@ -55,7 +55,8 @@ std::optional<Region> ReadRectangle(const RegisterFile& regs, const memory::Memo
   std::memcpy(&vertices, memory.HostAddressOfPhysical(fetch.address()), sizeof(vertices));
 
   const float to_centre = regs.Get<reg::VertexControl>().pixel_center_at_half ? 0.0f : 0.5f;
-  const auto span_of = [&](size_t axis, int32_t offset, int32_t scissor_start, int32_t scissor_size) {
+  const auto span_of = [&](size_t axis, int32_t offset, int32_t scissor_start,
+                           int32_t scissor_size) {
     std::array<uint32_t, 3> pixels;
     for (size_t i = 0; i < pixels.size(); ++i) {
       const auto position = std::bit_cast<float>(xenos::SwapWord(vertices[i][axis], fetch.endian));
@@ -113,7 +114,9 @@ TextureFormat ChooseDestFormat(const RegisterFile& regs, bool is_depth) {
   const TextureFormat format = regs.Get<reg::CopyDestInfo>().format;
   if (format != k_8_A && format != k_8_B && format != k_8_8_8_8_A) return format;
   const TextureFormat substitute = format == k_8_8_8_8_A ? k_8_8_8_8 : k_8;
-  ZUB_WARN(Gpu, "Resolving to format {}, which is untested - treating like {}. Report the game to Yarvik developers!",
+  ZUB_WARN(Gpu,
+           "Resolving to format {}, which is untested - treating like {}. Report the game to "
+           "Yarvik developers!",
            GetTextureFormatTraits(format).name, GetTextureFormatTraits(substitute).name);
   return substitute;
 }
@@ -134,8 +137,9 @@ void LocateDestination(ResolveInfo& info, const RegisterFile& regs, const Region
   const uint32_t slice = info.dest_info.slice;
   const uint32_t size_log2 = texture_layout::FloorLog2(traits.bytes_per_block());
   const auto address_of = [&](uint32_t x, uint32_t y, uint32_t z) {
-    return base + (is_3d ? texture_layout::TiledOffset3D(x, y, z, size.pitch, size.height, size_log2)
-                         : texture_layout::TiledOffset2D(x, y, size.pitch, size_log2));
+    return base + (is_3d
+                       ? texture_layout::TiledOffset3D(x, y, z, size.pitch, size.height, size_log2)
+                       : texture_layout::TiledOffset2D(x, y, size.pitch, size_log2));
   };
   // The shader counts from a texel from which the tiling goes on as it does from the first.
   const uint32_t x_period = 128 >> std::min(size_log2 + is_3d, 2u);
@@ -160,13 +164,17 @@ void LocateSources(ResolveInfo& info, const RegisterFile& regs, const Region& re
   const uint32_t rows_log2 = SampleRowsLog2(surface.msaa_samples);
   const uint32_t x = region.left << columns_log2;
   const uint32_t y = region.top << rows_log2;
-  info.coordinates.edram_offset_x_div_8 = (x % kEdramTileWidthSamples >> columns_log2) / kResolveAlignment;
-  info.coordinates.edram_offset_y_div_8 = (y % kEdramTileHeightSamples >> rows_log2) / kResolveAlignment;
-  const uint32_t pitch_tiles = DivideRoundingUp(surface.pitch << columns_log2, kEdramTileWidthSamples);
+  info.coordinates.edram_offset_x_div_8 =
+      (x % kEdramTileWidthSamples >> columns_log2) / kResolveAlignment;
+  info.coordinates.edram_offset_y_div_8 =
+      (y % kEdramTileHeightSamples >> rows_log2) / kResolveAlignment;
+  const uint32_t pitch_tiles =
+      DivideRoundingUp(surface.pitch << columns_log2, kEdramTileWidthSamples);
   const uint32_t tile = y / kEdramTileHeightSamples * pitch_tiles + x / kEdramTileWidthSamples;
   const bool fill = (options.resolution_scale_x > 1 || options.resolution_scale_y > 1) &&
                     FLAGS(resolve_resolution_scale_fill_half_pixel_offset) &&
-                    FLAGS(half_pixel_offset) && !regs.Get<reg::VertexControl>().pixel_center_at_half;
+                    FLAGS(half_pixel_offset) &&
+                    !regs.Get<reg::VertexControl>().pixel_center_at_half;
   const auto describe = [&](uint32_t base_tile, auto format, bool is_depth, bool is_64bpp) {
     return ResolveEdramInfo{.pitch_tiles = pitch_tiles << is_64bpp,
                             .msaa_samples = surface.msaa_samples,
@@ -224,7 +232,8 @@ ResolveCopyShaderIndex ChooseCopyShader(const ResolveInfo& info) {
   using enum ResolveCopyShaderIndex;
   const ResolveEdramInfo edram = info.source_edram();
   if (info.copy_control.source_is_depth ||
-      (info.dest_info.exp_bias == 0 && info.dest_coordinates.sample_select <= CopySampleSelect::k3 &&
+      (info.dest_info.exp_bias == 0 &&
+       info.dest_coordinates.sample_select <= CopySampleSelect::k3 &&
        HaveSameBits(static_cast<ColorTargetFormat>(edram.format), info.dest_info.format))) {
     const bool is_4x = edram.msaa_samples >= MsaaSamples::k4X;
     if (edram.is_64bpp) return is_4x ? kFast64bpp4xMsaa : kFast64bpp1x2xMsaa;
@@ -249,7 +258,8 @@ ResolveCopyShaderIndex ChooseCopyShader(const ResolveInfo& info) {
 }  // namespace
 
 std::optional<ResolveInfo> GetResolveInfo(const RegisterFile& regs, const memory::Memory& memory,
-                                          TraceWriter* trace_writer, const ResolveOptions& options) {
+                                          TraceWriter* trace_writer,
+                                          const ResolveOptions& options) {
   const auto control = regs.Get<reg::CopyControl>();
   if (control.command > xenos::CopyCommand::kConvert) {
     ZUB_ERROR(Gpu, "Unsupported resolve copy command {}. Report the game to Yarvik developers",
@@ -281,7 +291,9 @@ std::optional<ResolveInfo> GetResolveInfo(const RegisterFile& regs, const memory
   LocateDestination(info, regs, *region);
   LocateSources(info, regs, *region, options);
 
-  ZUB_TRACE(Gpu, "Resolve: {},{} <= x,y < {},{}, {} -> {} at 0x{:08X} (potentially modified memory range 0x{:08X} to 0x{:08X})",
+  ZUB_TRACE(Gpu,
+            "Resolve: {},{} <= x,y < {},{}, {} -> {} at 0x{:08X} (potentially modified memory "
+            "range 0x{:08X} to 0x{:08X})",
             region->left, region->top, region->right, region->bottom,
             control.source_is_depth
                 ? xenos::DepthRenderTargetFormatToString(regs.Get<reg::DepthInfo>().format)
@@ -300,11 +312,13 @@ ResolveCopyDispatch ResolveInfo::GetCopyShader(uint32_t resolution_scale_x,
     ZUB_ERROR(Gpu, "No resolve copy compute shader for the provided configuration");
     return dispatch;
   }
-  const ResolveCopyShaderInfo& shader = kResolveCopyShaderInfo[static_cast<uint32_t>(dispatch.shader)];
-  dispatch.group_count_x = DivideRoundingUp(coordinates.width_div_8 * kResolveAlignment * resolution_scale_x,
-                                    1 << shader.group_width_log2);
+  const ResolveCopyShaderInfo& shader =
+      kResolveCopyShaderInfo[static_cast<uint32_t>(dispatch.shader)];
+  dispatch.group_count_x =
+      DivideRoundingUp(coordinates.width_div_8 * kResolveAlignment * resolution_scale_x,
+                       1 << shader.group_width_log2);
   dispatch.group_count_y = DivideRoundingUp(height_div_8 * kResolveAlignment * resolution_scale_y,
-                                    1 << shader.group_height_log2);
+                                            1 << shader.group_height_log2);
   return dispatch;
 }
 
@@ -325,12 +339,14 @@ ResolveEdramTileSpan ComputeResolveEdramTileSpan(ResolveEdramInfo edram,
                                                  ResolveCoordinateInfo coordinates,
                                                  uint32_t height_div_8) {
   // The 32-bit samples that a square has in each direction.
-  const uint32_t columns = kResolveAlignment << (SampleColumnsLog2(edram.msaa_samples) + edram.is_64bpp);
+  const uint32_t columns = kResolveAlignment
+                           << (SampleColumnsLog2(edram.msaa_samples) + edram.is_64bpp);
   const uint32_t rows = kResolveAlignment << SampleRowsLog2(edram.msaa_samples);
   const uint32_t x = coordinates.edram_offset_x_div_8;
   const uint32_t y = coordinates.edram_offset_y_div_8;
   const uint32_t left = x * columns / kEdramTileWidthSamples;
-  const uint32_t right = DivideRoundingUp((x + coordinates.width_div_8) * columns, kEdramTileWidthSamples);
+  const uint32_t right =
+      DivideRoundingUp((x + coordinates.width_div_8) * columns, kEdramTileWidthSamples);
   const uint32_t top = y * rows / kEdramTileHeightSamples;
   const uint32_t bottom = DivideRoundingUp((y + height_div_8) * rows, kEdramTileHeightSamples);
   return {edram.base_tile + edram.pitch_tiles * top + left, right - left, bottom - top};

@@ -75,37 +75,69 @@ Vector ComputeVector(AluVectorOpcode opcode, const Vector& a, const Vector& b, c
                      AluState& state) {
   using enum AluVectorOpcode;
   switch (opcode) {
-    case kAdd: return Each(std::plus(), a, b);
-    case kMul: return Each(Product, a, b);
-    case kMax: return Each(Max, a, b);
-    case kMin: return Each(Min, a, b);
-    case kSeq: return Each(std::equal_to(), a, b);
-    case kSgt: return Each(std::greater(), a, b);
-    case kSge: return Each(std::greater_equal(), a, b);
-    case kSne: return Each(std::not_equal_to(), a, b);
-    case kFrc: return Each([](float x) { return x - std::floor(x); }, a);
-    case kTrunc: return Each([](float x) { return std::trunc(x); }, a);
-    case kFloor: return Each([](float x) { return std::floor(x); }, a);
-    case kMad: return Each(std::plus(), Each(Product, a, b), c);
-    case kCndEq: return Each([](float x, float y, float z) { return x == 0 ? y : z; }, a, b, c);
-    case kCndGe: return Each([](float x, float y, float z) { return x >= 0 ? y : z; }, a, b, c);
-    case kCndGt: return Each([](float x, float y, float z) { return x > 0 ? y : z; }, a, b, c);
-    case kDp4: return Splat(Dot(a, b, 4));
-    case kDp3: return Splat(Dot(a, b, 3));
-    case kDp2Add: return Splat(Dot(a, b, 2) + c[X]);
-    case kCube: return Cube(a);
-    case kMax4: return Splat(Max(Max(Max(a[X], a[Y]), a[Z]), a[W]));
-    case kSetpEqPush: return PushPredicate(std::equal_to(), a, b, state);
-    case kSetpNePush: return PushPredicate(std::not_equal_to(), a, b, state);
-    case kSetpGtPush: return PushPredicate(std::greater(), a, b, state);
-    case kSetpGePush: return PushPredicate(std::greater_equal(), a, b, state);
-    case kKillEq: return Kill(std::equal_to(), a, b);
-    case kKillGt: return Kill(std::greater(), a, b);
-    case kKillGe: return Kill(std::greater_equal(), a, b);
-    case kKillNe: return Kill(std::not_equal_to(), a, b);
-    case kDst: return {1, Product(a[Y], b[Y]), a[Z], b[W]};
-    case kMaxA: state.address = ToAddress(a[W], 0.5f); return Each(Max, a, b);
-    default: return {};
+    case kAdd:
+      return Each(std::plus(), a, b);
+    case kMul:
+      return Each(Product, a, b);
+    case kMax:
+      return Each(Max, a, b);
+    case kMin:
+      return Each(Min, a, b);
+    case kSeq:
+      return Each(std::equal_to(), a, b);
+    case kSgt:
+      return Each(std::greater(), a, b);
+    case kSge:
+      return Each(std::greater_equal(), a, b);
+    case kSne:
+      return Each(std::not_equal_to(), a, b);
+    case kFrc:
+      return Each([](float x) { return x - std::floor(x); }, a);
+    case kTrunc:
+      return Each([](float x) { return std::trunc(x); }, a);
+    case kFloor:
+      return Each([](float x) { return std::floor(x); }, a);
+    case kMad:
+      return Each(std::plus(), Each(Product, a, b), c);
+    case kCndEq:
+      return Each([](float x, float y, float z) { return x == 0 ? y : z; }, a, b, c);
+    case kCndGe:
+      return Each([](float x, float y, float z) { return x >= 0 ? y : z; }, a, b, c);
+    case kCndGt:
+      return Each([](float x, float y, float z) { return x > 0 ? y : z; }, a, b, c);
+    case kDp4:
+      return Splat(Dot(a, b, 4));
+    case kDp3:
+      return Splat(Dot(a, b, 3));
+    case kDp2Add:
+      return Splat(Dot(a, b, 2) + c[X]);
+    case kCube:
+      return Cube(a);
+    case kMax4:
+      return Splat(Max(Max(Max(a[X], a[Y]), a[Z]), a[W]));
+    case kSetpEqPush:
+      return PushPredicate(std::equal_to(), a, b, state);
+    case kSetpNePush:
+      return PushPredicate(std::not_equal_to(), a, b, state);
+    case kSetpGtPush:
+      return PushPredicate(std::greater(), a, b, state);
+    case kSetpGePush:
+      return PushPredicate(std::greater_equal(), a, b, state);
+    case kKillEq:
+      return Kill(std::equal_to(), a, b);
+    case kKillGt:
+      return Kill(std::greater(), a, b);
+    case kKillGe:
+      return Kill(std::greater_equal(), a, b);
+    case kKillNe:
+      return Kill(std::not_equal_to(), a, b);
+    case kDst:
+      return {1, Product(a[Y], b[Y]), a[Z], b[W]};
+    case kMaxA:
+      state.address = ToAddress(a[W], 0.5f);
+      return Each(Max, a, b);
+    default:
+      return {};
   }
 }
 
@@ -113,49 +145,99 @@ float ComputeScalar(AluScalarOpcode opcode, float a, float b, AluState& state) {
   using enum AluScalarOpcode;
   const float previous = state.previous_scalar;
   switch (opcode) {
-    case kAdds: case kAddsc0: case kAddsc1: return a + b;
-    case kSubs: case kSubsc0: case kSubsc1: return a - b;
-    case kMuls: case kMulsc0: case kMulsc1: return Product(a, b);
-    case kAddsPrev: return a + previous;
-    case kSubsPrev: return a - previous;
-    case kMulsPrev: return Product(a, previous);
+    case kAdds:
+    case kAddsc0:
+    case kAddsc1:
+      return a + b;
+    case kSubs:
+    case kSubsc0:
+    case kSubsc1:
+      return a - b;
+    case kMuls:
+    case kMulsc0:
+    case kMulsc1:
+      return Product(a, b);
+    case kAddsPrev:
+      return a + previous;
+    case kSubsPrev:
+      return a - previous;
+    case kMulsPrev:
+      return Product(a, previous);
     case kMulsPrev2:
       if (previous == -kLargest || !std::isfinite(previous) || !std::isfinite(b) || b <= 0) {
         return -kLargest;
       }
       return Product(a, previous);
-    case kMaxs: return Max(a, b);
-    case kMins: return Min(a, b);
-    case kSeqs: case kKillsEq: return a == 0;
-    case kSgts: case kKillsGt: return a > 0;
-    case kSges: case kKillsGe: return a >= 0;
-    case kSnes: case kKillsNe: return a != 0;
-    case kKillsOne: return a == 1;
-    case kFrcs: return a - std::floor(a);
-    case kTruncs: return std::trunc(a);
-    case kFloors: return std::floor(a);
-    case kExp: return std::exp2(a);
-    case kLogc: return a == 0 ? -kLargest : std::log2(a);
-    case kLog: return std::log2(a);
-    case kRcpc: return ReplaceInfinity(1 / a, kLargest);
-    case kRcpf: return ReplaceInfinity(1 / a, 0);
-    case kRcp: return 1 / a;
-    case kRsqc: return ReplaceInfinity(1 / std::sqrt(a), kLargest);
-    case kRsqf: return ReplaceInfinity(1 / std::sqrt(a), 0);
-    case kRsq: return 1 / std::sqrt(a);
-    case kSqrt: return std::sqrt(a);
-    case kSin: return std::sin(a);
-    case kCos: return std::cos(a);
-    case kMaxAs: case kMaxAsf: state.address = ToAddress(a, opcode == kMaxAs ? 0.5f : 0); return Max(a, b);
-    case kSetpEq: return SetPredicate(a == 0, 1, state);
-    case kSetpNe: return SetPredicate(a != 0, 1, state);
-    case kSetpGt: return SetPredicate(a > 0, 1, state);
-    case kSetpGe: return SetPredicate(a >= 0, 1, state);
-    case kSetpInv: return SetPredicate(a == 1, a == 0 ? 1 : a, state);
-    case kSetpPop: return SetPredicate(a - 1 <= 0, a - 1, state);
-    case kSetpClr: return SetPredicate(false, kLargest, state);
-    case kSetpRstr: return SetPredicate(a == 0, a, state);
-    default: return previous;
+    case kMaxs:
+      return Max(a, b);
+    case kMins:
+      return Min(a, b);
+    case kSeqs:
+    case kKillsEq:
+      return a == 0;
+    case kSgts:
+    case kKillsGt:
+      return a > 0;
+    case kSges:
+    case kKillsGe:
+      return a >= 0;
+    case kSnes:
+    case kKillsNe:
+      return a != 0;
+    case kKillsOne:
+      return a == 1;
+    case kFrcs:
+      return a - std::floor(a);
+    case kTruncs:
+      return std::trunc(a);
+    case kFloors:
+      return std::floor(a);
+    case kExp:
+      return std::exp2(a);
+    case kLogc:
+      return a == 0 ? -kLargest : std::log2(a);
+    case kLog:
+      return std::log2(a);
+    case kRcpc:
+      return ReplaceInfinity(1 / a, kLargest);
+    case kRcpf:
+      return ReplaceInfinity(1 / a, 0);
+    case kRcp:
+      return 1 / a;
+    case kRsqc:
+      return ReplaceInfinity(1 / std::sqrt(a), kLargest);
+    case kRsqf:
+      return ReplaceInfinity(1 / std::sqrt(a), 0);
+    case kRsq:
+      return 1 / std::sqrt(a);
+    case kSqrt:
+      return std::sqrt(a);
+    case kSin:
+      return std::sin(a);
+    case kCos:
+      return std::cos(a);
+    case kMaxAs:
+    case kMaxAsf:
+      state.address = ToAddress(a, opcode == kMaxAs ? 0.5f : 0);
+      return Max(a, b);
+    case kSetpEq:
+      return SetPredicate(a == 0, 1, state);
+    case kSetpNe:
+      return SetPredicate(a != 0, 1, state);
+    case kSetpGt:
+      return SetPredicate(a > 0, 1, state);
+    case kSetpGe:
+      return SetPredicate(a >= 0, 1, state);
+    case kSetpInv:
+      return SetPredicate(a == 1, a == 0 ? 1 : a, state);
+    case kSetpPop:
+      return SetPredicate(a - 1 <= 0, a - 1, state);
+    case kSetpClr:
+      return SetPredicate(false, kLargest, state);
+    case kSetpRstr:
+      return SetPredicate(a == 0, a, state);
+    default:
+      return previous;
   }
 }
 

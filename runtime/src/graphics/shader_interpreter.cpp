@@ -23,7 +23,9 @@ constexpr uint32_t kAllComponents = 0b1111;
 // What a fetch writes to a component, after the four of its result.
 enum FetchSwizzle : uint32_t { kFetchZero = 4, kFetchOne = 5, kFetchKeep = 7 };
 
-uint32_t FetchSwizzleOf(uint32_t swizzle, uint32_t component) { return swizzle >> 3 * component & 7; }
+uint32_t FetchSwizzleOf(uint32_t swizzle, uint32_t component) {
+  return swizzle >> 3 * component & 7;
+}
 
 float FlushDenormal(float value) {
   return std::fpclassify(value) == FP_SUBNORMAL ? std::copysign(0.0f, value) : value;
@@ -41,11 +43,13 @@ float DecodeFixedPoint(uint32_t bits, uint32_t width, const UcodeVertexFetchInst
   if (!fetch.is_signed) return fetch.is_integer ? bits : bits / largest;
   const auto value = static_cast<float>(static_cast<int32_t>(bits << (32 - width)) >> (32 - width));
   if (fetch.is_integer) return value;
-  if (fetch.signed_conversion_mode == SignedConversionMode::kFullRange) return (2 * value + 1) / largest;
+  if (fetch.signed_conversion_mode == SignedConversionMode::kFullRange)
+    return (2 * value + 1) / largest;
   return std::max(value / static_cast<float>(INT32_MAX >> (32 - width)), -1.0f);
 }
 
-Vector DecodeElement(const std::array<uint32_t, 4>& words, const UcodeVertexFetchInstruction& fetch) {
+Vector DecodeElement(const std::array<uint32_t, 4>& words,
+                     const UcodeVertexFetchInstruction& fetch) {
   Vector element{};
   const VertexFormatInfo* const format = FindVertexFormat(fetch.format);
   for (uint32_t i = 0; format && i < element.size() && format->widths[i]; ++i) {
@@ -77,11 +81,12 @@ std::array<Source, 3> SourcesOf(const UcodeAluInstruction& alu) {
                   is_first_constant ? alu.first_constant_is_relative != 0
                                     : alu.second_constant_is_relative != 0};
   };
-  return {source(alu.source1, alu.source1_is_register, alu.source1_swizzle, alu.source1_negate, true),
-          source(alu.source2, alu.source2_is_register, alu.source2_swizzle, alu.source2_negate,
-                 alu.source1_is_register),
-          source(alu.source3, alu.source3_is_register, alu.source3_swizzle, alu.source3_negate,
-                 alu.source1_is_register && alu.source2_is_register)};
+  return {
+      source(alu.source1, alu.source1_is_register, alu.source1_swizzle, alu.source1_negate, true),
+      source(alu.source2, alu.source2_is_register, alu.source2_swizzle, alu.source2_negate,
+             alu.source1_is_register),
+      source(alu.source3, alu.source3_is_register, alu.source3_swizzle, alu.source3_negate,
+             alu.source1_is_register && alu.source2_is_register)};
 }
 
 }  // namespace
@@ -96,7 +101,8 @@ class ShaderInterpreter::Invocation {
 
   bool Run() {
     const size_t instruction_count = microcode_.size() / 3 * 2;
-    for (uint32_t step = 0; step < kMostControlFlowSteps && next_ < instruction_count && !ended_; ++step) {
+    for (uint32_t step = 0; step < kMostControlFlowSteps && next_ < instruction_count && !ended_;
+         ++step) {
       if (!ExecuteControlFlow(ReadControlFlowInstruction(microcode_, next_++))) return false;
     }
     return ended_;
@@ -158,7 +164,8 @@ bool ShaderInterpreter::Invocation::ExecuteControlFlow(UcodeControlFlowInstructi
     case kCondExecEnd:
     case kCondExecPredClean:
     case kCondExecPredCleanEnd:
-      return regs_.GetBoolConstant(instruction.As<UcodeCondExec>().bool_constant) != exec.condition ||
+      return regs_.GetBoolConstant(instruction.As<UcodeCondExec>().bool_constant) !=
+                 exec.condition ||
              ExecuteClause(exec);
     case kCondExecPred:
     case kCondExecPredEnd:
@@ -235,7 +242,8 @@ void ShaderInterpreter::Invocation::EndLoop(UcodeLoop end) {
 
 bool ShaderInterpreter::Invocation::IsTaken(UcodeBranch branch) const {
   if (branch.is_unconditional) return true;
-  const bool value = branch.is_predicated ? alu_.predicate : regs_.GetBoolConstant(branch.bool_constant);
+  const bool value =
+      branch.is_predicated ? alu_.predicate : regs_.GetBoolConstant(branch.bool_constant);
   return value == branch.condition;
 }
 
@@ -268,7 +276,8 @@ void ShaderInterpreter::Invocation::LocateVertex(const UcodeVertexFetchInstructi
   vertex_fetch_constant_ = fetch.fetch_constant();
   vertex_address_words_ =
       regs_.GetVertexFetchConstant(vertex_fetch_constant_).address_words +
-      fetch.stride_words * static_cast<int64_t>(std::floor(Clamp(index, -kFarOutside, kFarOutside)));
+      fetch.stride_words *
+          static_cast<int64_t>(std::floor(Clamp(index, -kFarOutside, kFarOutside)));
 }
 
 // What lies outside the buffer reads as zero.
@@ -276,7 +285,8 @@ Vector ShaderInterpreter::Invocation::FetchElement(const UcodeVertexFetchInstruc
   const xenos::VertexFetchConstant buffer = regs_.GetVertexFetchConstant(vertex_fetch_constant_);
   uint32_t components = 0;
   for (uint32_t i = 0; i < 4; ++i) components |= 1u << FetchSwizzleOf(fetch.dest_swizzle, i);
-  const uint32_t used_words = GetVertexFormatUsedWordMask(fetch.format, components & kAllComponents);
+  const uint32_t used_words =
+      GetVertexFormatUsedWordMask(fetch.format, components & kAllComponents);
 
   std::array<uint32_t, 4> words{};
   for (uint32_t i = 0; i < words.size(); ++i) {
@@ -284,7 +294,8 @@ Vector ShaderInterpreter::Invocation::FetchElement(const UcodeVertexFetchInstruc
     const int64_t offset = word - buffer.address_words;
     if (!(used_words >> i & 1) || offset < 0 || offset >= buffer.size_words) continue;
     const auto address = static_cast<uint32_t>(word * sizeof(uint32_t));
-    if (TraceWriter* const trace = interpreter_.trace_writer_) trace->WriteMemoryRead(address, sizeof(uint32_t));
+    if (TraceWriter* const trace = interpreter_.trace_writer_)
+      trace->WriteMemoryRead(address, sizeof(uint32_t));
     std::memcpy(&words[i], interpreter_.memory_.HostAddressOfPhysical(address), sizeof(uint32_t));
     words[i] = xenos::SwapWord(words[i], buffer.endian);
   }
@@ -377,11 +388,13 @@ void ShaderInterpreter::Invocation::Export(const UcodeAluInstruction& alu, const
 int32_t ShaderInterpreter::Invocation::LoopIndex() const {
   if (!loop_depth_) return 0;
   const auto& [constant, iteration] = loops_[loop_depth_ - 1];
-  return std::clamp<int32_t>(constant.start + constant.step * static_cast<int32_t>(iteration), -256, 256);
+  return std::clamp<int32_t>(constant.start + constant.step * static_cast<int32_t>(iteration), -256,
+                             256);
 }
 
 Vector& ShaderInterpreter::Invocation::Register(uint32_t index, bool is_relative) {
-  return interpreter_.registers_[(index + (is_relative ? LoopIndex() : 0)) % kUcodeTempRegisterCount];
+  return interpreter_
+      .registers_[(index + (is_relative ? LoopIndex() : 0)) % kUcodeTempRegisterCount];
 }
 
 Vector ShaderInterpreter::Invocation::Constant(int32_t index) const {

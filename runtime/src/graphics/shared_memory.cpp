@@ -9,7 +9,9 @@
 #include "zub/core/log.h"
 #include "zub/memory/memory.h"
 
-ZUB_FLAG_UINT32(qx4_dbg_gpu_written_log, 0, "GPU", "Log each distinct GPU-written guest range once (memexport, resolves -- every path that diverges GPU memory from CPU-visible RAM)");
+ZUB_FLAG_UINT32(qx4_dbg_gpu_written_log, 0, "GPU",
+                "Log each distinct GPU-written guest range once (memexport, resolves -- every path "
+                "that diverges GPU memory from CPU-visible RAM)");
 
 namespace zub::graphics {
 namespace {
@@ -184,7 +186,8 @@ PageRange SharedMemory::WidenInvalidation(PageRange pages) const {
 }
 
 void SharedMemory::MarkGroupsDirty(PageRange pages) {
-  for (uint32_t group = pages.first / kPagesPerGroup; group * kPagesPerGroup < pages.end(); ++group) {
+  for (uint32_t group = pages.first / kPagesPerGroup; group * kPagesPerGroup < pages.end();
+       ++group) {
     dirty_groups_ |= 1u << group;
   }
 }
@@ -202,7 +205,8 @@ void SharedMemory::PublishGpuWrittenPages() {
   if (!groups) return;
   if (std::popcount(groups) > kMostGroupsPublishedAlone) groups = kAllGroups;
   for (uint32_t word = 0; word < valid_pages_.word_count(); ++word) {
-    if (groups >> word / kWordsPerGroup & 1) valid_pages_.set_word(word, gpu_written_pages_.word(word));
+    if (groups >> word / kWordsPerGroup & 1)
+      valid_pages_.set_word(word, gpu_written_pages_.word(word));
   }
 }
 

@@ -26,7 +26,8 @@ static_assert(sizeof(Ctx1Block) == kHalfBlockSize);
 std::array<uint8_t, 4> Palette(uint8_t a, uint8_t b) {
   constexpr float kNear = 2.0f / 3;
   constexpr float kFar = 1.0f / 3;
-  return {a, b, static_cast<uint8_t>(a * kNear + b * kFar), static_cast<uint8_t>(a * kFar + b * kNear)};
+  return {a, b, static_cast<uint8_t>(a * kNear + b * kFar),
+          static_cast<uint8_t>(a * kFar + b * kNear)};
 }
 
 }  // namespace
@@ -60,9 +61,10 @@ void UntileCopy(void* destination, const void* source, const UntileCopyInfo& inf
     for (uint32_t x = 0; x < info.width; ++x) {
       const uint32_t offset =
           TiledOffset2D(info.offset_x + x, info.offset_y + y, info.input_pitch, input_size_log2);
-      info.copy_block(row + x * output_size,
-                      static_cast<const uint8_t*>(source) + (offset >> input_size_log2) * input_size,
-                      output_size);
+      info.copy_block(
+          row + x * output_size,
+          static_cast<const uint8_t*>(source) + (offset >> input_size_log2) * input_size,
+          output_size);
     }
   }
 }

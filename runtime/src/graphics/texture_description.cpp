@@ -8,7 +8,8 @@ namespace zub::graphics::texture_layout {
 namespace {
 
 uint32_t SizeOf(const TextureExtent& extent, xenos::TextureFormat format, uint32_t rows) {
-  return extent.pitch_blocks_x * GetTextureFormatTraits(format).bytes_per_block() * rows * extent.depth;
+  return extent.pitch_blocks_x * GetTextureFormatTraits(format).bytes_per_block() * rows *
+         extent.depth;
 }
 
 uint32_t PaddedSizeOf(const TextureExtent& extent, xenos::TextureFormat format) {
@@ -72,8 +73,8 @@ void GuestTextureDescription::SetupMemory(uint32_t base, uint32_t mips) {
   }
   mip_address = mips || mip_min_level == 0 ? mips : base;
 
-  for (uint32_t level = std::max(mip_min_level, 1u); level < mip_max_level && !IsInTail(*this, level);
-       ++level) {
+  for (uint32_t level = std::max(mip_min_level, 1u);
+       level < mip_max_level && !IsInTail(*this, level); ++level) {
     mip_size += PaddedSizeOf(GetMipExtent(level, true), format);
   }
   if (!packed_mips) {
@@ -94,8 +95,9 @@ GuestTextureDescription::MipSize GuestTextureDescription::GetMipSize(uint32_t le
 
 TextureExtent GuestTextureDescription::GetMipExtent(uint32_t level, bool guest) const {
   if (level == 0) return extent;
-  const MipSize size = guest ? GetMipSize(level)
-                             : MipSize{MipSide(width_minus_1 + 1, level), MipSide(height_minus_1 + 1, level)};
+  const MipSize size =
+      guest ? GetMipSize(level)
+            : MipSize{MipSide(width_minus_1 + 1, level), MipSide(height_minus_1 + 1, level)};
   return CalculateTextureExtent(GetTextureFormatTraits(format), size.width, size.height,
                                 depth_minus_1 + 1, tiled, guest);
 }

@@ -18,7 +18,8 @@ constexpr uint32_t kLayerAlignment = 4096;
 // The three largest levels of a tail lie at 16, 8 and 4 texels along its shorter side. The others
 // follow along the longer one, of 2^`long_side_log2` texels, at a half of it, a quarter and so on.
 uint32_t TailDistance(uint32_t tail_level, uint32_t long_side_log2) {
-  return tail_level < 3 ? kLargestTailSide >> tail_level : (1u << long_side_log2) >> (tail_level - 2);
+  return tail_level < 3 ? kLargestTailSide >> tail_level
+                        : (1u << long_side_log2) >> (tail_level - 2);
 }
 
 PackedMipOffset PlaceInTail(uint32_t distance, uint32_t tail_level, bool is_wide,
@@ -43,7 +44,8 @@ class LevelMeasurer {
         depth_(depth),
         layout_(layout) {}
 
-  // The base has the pitch that the guest chose; mips are stored as if all sizes were powers of two.
+  // The base has the pitch that the guest chose; mips are stored as if all sizes were powers of
+  // two.
   GuestLevelLayout Measure(uint32_t level, bool is_base) const {
     const uint32_t width = is_base ? shape_.base_pitch_div_32 * kTileSize
                                    : MipSide(std::bit_ceil(shape_.width), level);
@@ -52,12 +54,16 @@ class LevelMeasurer {
 
     GuestLevelLayout result{};
     result.row_pitch = AlignUp(pitch, kTileSize) * traits_.bytes_per_block();
-    if (!is_base && !shape_.tiled) result.row_pitch = AlignUp(result.row_pitch, kLinearRowAlignment);
-    result.rows_per_slice = shape_.dimension == DataDimension::k1D
-                                ? 1
-                                : AlignUp(DivideRoundingUp(height, traits_.block_height), kTileSize);
-    const uint32_t slices = shape_.dimension == DataDimension::k3D ? AlignUp(depth_, kTileDepth) : 1;
-    result.layer_stride = AlignUp(result.rows_per_slice * result.row_pitch * slices, kLayerAlignment);
+    if (!is_base && !shape_.tiled)
+      result.row_pitch = AlignUp(result.row_pitch, kLinearRowAlignment);
+    result.rows_per_slice =
+        shape_.dimension == DataDimension::k1D
+            ? 1
+            : AlignUp(DivideRoundingUp(height, traits_.block_height), kTileSize);
+    const uint32_t slices =
+        shape_.dimension == DataDimension::k3D ? AlignUp(depth_, kTileDepth) : 1;
+    result.layer_stride =
+        AlignUp(result.rows_per_slice * result.row_pitch * slices, kLayerAlignment);
 
     if (level != layout_.packed_level) {
       Cover(result, level, {});
@@ -84,14 +90,16 @@ class LevelMeasurer {
   uint32_t LayerExtent(const GuestLevelLayout& level, uint32_t pitch) const {
     const uint32_t block_size = traits_.bytes_per_block();
     if (!shape_.tiled) {
-      const uint32_t last_row = (level.extent_z - 1) * level.rows_per_slice + level.extent_y_blocks - 1;
+      const uint32_t last_row =
+          (level.extent_z - 1) * level.rows_per_slice + level.extent_y_blocks - 1;
       return last_row * level.row_pitch + level.extent_x_blocks * block_size;
     }
     if (shape_.dimension == DataDimension::k3D) {
       return TiledExtent3D(level.extent_x_blocks, level.extent_y_blocks, level.extent_z, pitch,
                            level.rows_per_slice, FloorLog2(block_size));
     }
-    return TiledExtent2D(level.extent_x_blocks, level.extent_y_blocks, pitch, FloorLog2(block_size));
+    return TiledExtent2D(level.extent_x_blocks, level.extent_y_blocks, pitch,
+                         FloorLog2(block_size));
   }
 
   const GuestTextureShape& shape_;
@@ -114,7 +122,8 @@ TextureSize GetTextureSizeFromFetchConstant(const xenos::TextureFetchConstant& f
               fetch.stacked ? fetch.size_2d.layers_minus_1 : 0u};
       break;
     case DataDimension::k3D:
-      size = {fetch.size_3d.width_minus_1, fetch.size_3d.height_minus_1, fetch.size_3d.depth_minus_1};
+      size = {fetch.size_3d.width_minus_1, fetch.size_3d.height_minus_1,
+              fetch.size_3d.depth_minus_1};
       break;
     case DataDimension::kCube:
       size = {fetch.size_2d.width_minus_1, fetch.size_2d.height_minus_1, kCubeFaces - 1};
@@ -127,7 +136,8 @@ TextureSize GetTextureSizeFromFetchConstant(const xenos::TextureFetchConstant& f
   const uint32_t smallest_level =
       FloorLog2(std::max({size.width_minus_1, size.height_minus_1, depth_minus_1}) + 1);
   size.mip_min_level = std::min<uint32_t>(fetch.mip_min_level, smallest_level);
-  size.mip_max_level = std::clamp<uint32_t>(fetch.mip_max_level, size.mip_min_level, smallest_level);
+  size.mip_max_level =
+      std::clamp<uint32_t>(fetch.mip_max_level, size.mip_min_level, smallest_level);
   if (size.mip_max_level == 0) return size;
 
   size.mip_page = fetch.mip_page;
@@ -175,8 +185,8 @@ uint8_t ComputeSwizzledSigns(const xenos::TextureFetchConstant& fetch) {
 // Tiles of small blocks are interleaved with their neighbours, and reach further than their size.
 uint32_t TiledExtent2D(uint32_t x_end, uint32_t y_end, uint32_t pitch, uint32_t block_size_log2) {
   if (!x_end || !y_end) return 0;
-  const uint32_t last_tile =
-      TiledOffset2D((x_end - 1) & ~(kTileSize - 1), (y_end - 1) & ~(kTileSize - 1), pitch, block_size_log2);
+  const uint32_t last_tile = TiledOffset2D((x_end - 1) & ~(kTileSize - 1),
+                                           (y_end - 1) & ~(kTileSize - 1), pitch, block_size_log2);
   if (block_size_log2 == 0) return last_tile + 0xA00;
   if (block_size_log2 == 1) return last_tile + 0xC00;
   return last_tile + (kTileSize * kTileSize << block_size_log2);
@@ -185,12 +195,16 @@ uint32_t TiledExtent2D(uint32_t x_end, uint32_t y_end, uint32_t pitch, uint32_t 
 uint32_t TiledExtent3D(uint32_t x_end, uint32_t y_end, uint32_t z_end, uint32_t pitch,
                        uint32_t height, uint32_t block_size_log2) {
   if (!x_end || !y_end || !z_end) return 0;
-  const uint32_t tile_row = DivideRoundingUp(height, kTileSize) * ((z_end - 1) / kTileDepth) + (y_end - 1) / kTileSize;
-  const uint32_t macro = ((x_end - 1) / kTileSize + DivideRoundingUp(pitch, kTileSize) * 2 * tile_row)
-                         << (block_size_log2 + 6);
-  const uint32_t last_tile = (macro & 0x70) << 4 | (macro & ~0x7F) << 5 | ((z_end - 1) & 4 ? 0x880 : 0);
+  const uint32_t tile_row =
+      DivideRoundingUp(height, kTileSize) * ((z_end - 1) / kTileDepth) + (y_end - 1) / kTileSize;
+  const uint32_t macro =
+      ((x_end - 1) / kTileSize + DivideRoundingUp(pitch, kTileSize) * 2 * tile_row)
+      << (block_size_log2 + 6);
+  const uint32_t last_tile =
+      (macro & 0x70) << 4 | (macro & ~0x7F) << 5 | ((z_end - 1) & 4 ? 0x880 : 0);
   const uint32_t padded = pitch + kTileSize - 1;
-  if (block_size_log2 == 0) return last_tile + (padded << 6 & ~0xFFF) + ((padded & 0x20) << 5) + 0xC00;
+  if (block_size_log2 == 0)
+    return last_tile + (padded << 6 & ~0xFFF) + ((padded & 0x20) << 5) + 0xC00;
   return last_tile + (((padded << 6 & ~0x7FF) + 0x800) << block_size_log2);
 }
 
@@ -200,7 +214,8 @@ std::optional<PackedMipOffset> ComputePackedMipOffset3D(uint32_t width, uint32_t
   const uint32_t first_level = FirstTailLevel(width, height);
   if (level < first_level) return std::nullopt;
   const uint32_t tail_level = level - first_level;
-  const uint32_t distance = TailDistance(tail_level, CeilLog2(std::max(width, height)) - first_level);
+  const uint32_t distance =
+      TailDistance(tail_level, CeilLog2(std::max(width, height)) - first_level);
   PackedMipOffset offset = PlaceInTail(distance, tail_level, CeilLog2(height) < CeilLog2(width),
                                        GetTextureFormatTraits(format));
   // Levels that no longer have room beside each other lie behind each other.
@@ -228,7 +243,8 @@ TextureExtent CalculateTextureExtent(const TextureFormatTraits& traits, uint32_t
   extent.pitch_blocks_y = guest ? AlignUp(extent.blocks_y, kTileSize) : extent.blocks_y;
   // The formats of one bit have no whole byte in a block.
   if (const uint32_t block_size = traits.bytes_per_block(); guest && !tiled && block_size) {
-    extent.pitch_blocks_x = AlignUp(extent.pitch_blocks_x * block_size, kLinearRowAlignment) / block_size;
+    extent.pitch_blocks_x =
+        AlignUp(extent.pitch_blocks_x * block_size, kLinearRowAlignment) / block_size;
   }
   extent.width = extent.pitch_blocks_x * traits.block_width;
   extent.height = extent.pitch_blocks_y * traits.block_height;
@@ -244,8 +260,8 @@ GuestTextureLayout ComputeGuestTextureLayout(const GuestTextureShape& shape) {
   GuestTextureLayout layout{};
   if (!shape.width || !height || !depth || !layers) return layout;
   layout.layer_count = layers;
-  layout.max_level =
-      std::min({FloorLog2(std::max({shape.width, height, depth})), shape.max_level, kMaxLevels - 1});
+  layout.max_level = std::min(
+      {FloorLog2(std::max({shape.width, height, depth})), shape.max_level, kMaxLevels - 1});
   layout.packed_level = shape.packed_mips ? FirstTailLevel(shape.width, height) : kNoPackedLevel;
 
   const LevelMeasurer measurer(shape, height, depth, layout);

@@ -31,7 +31,9 @@ class PageBitmap {
     words_[index].store(bits, std::memory_order_relaxed);
   }
 
-  bool operator[](uint32_t page) const { return word(page / kPagesPerWord) >> page % kPagesPerWord & 1; }
+  bool operator[](uint32_t page) const {
+    return word(page / kPagesPerWord) >> page % kPagesPerWord & 1;
+  }
   void Assign(PageRange range, bool value);
   bool AllAre(PageRange range, bool value) const { return Find(range, !value) == range.end(); }
 
@@ -39,7 +41,8 @@ class PageBitmap {
   PageRange NextUnsetRange(PageRange range) const { return NextRun(range, false); }
 
   void ForEachRun(PageRange range, bool value, auto visit) const {
-    for (PageRange run = NextRun(range, value); run.count; run = NextRun(range.From(run.end()), value)) {
+    for (PageRange run = NextRun(range, value); run.count;
+         run = NextRun(range.From(run.end()), value)) {
       visit(run);
     }
   }

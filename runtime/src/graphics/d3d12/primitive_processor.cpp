@@ -37,8 +37,8 @@ bool D3D12PrimitiveProcessor::CreateResources() {
                          .rectangle_lists = true})) {
     return false;
   }
-  frame_index_buffer_pool_ =
-      std::make_unique<ui::d3d12::D3D12UploadBufferPool>(command_processor_.provider(), kPoolPageSize);
+  frame_index_buffer_pool_ = std::make_unique<ui::d3d12::D3D12UploadBufferPool>(
+      command_processor_.provider(), kPoolPageSize);
   return true;
 }
 
@@ -51,7 +51,10 @@ bool D3D12PrimitiveProcessor::InitializeBuiltinIndexBuffer(size_t size,
                                                            const std::function<void(void*)>& fill) {
   const ui::d3d12::D3D12Provider& provider = command_processor_.provider();
   const auto fail = [size](const char* verb, const char* resource) {
-    ZUB_ERROR(Gpu, "D3D12 primitive processor: Failed to {} the built-in index buffer {} resource with {} bytes", verb, resource, size);
+    ZUB_ERROR(Gpu,
+              "D3D12 primitive processor: Failed to {} the built-in index buffer {} resource with "
+              "{} bytes",
+              verb, resource, size);
     return false;
   };
   const auto buffer = util::CreateCommittedResource(
@@ -76,13 +79,14 @@ PrimitiveProcessor::FrameIndexBuffer D3D12PrimitiveProcessor::AllocateFrameIndex
     xenos::IndexFormat format, uint32_t index_count, std::optional<uint32_t> match_address) {
   const uint32_t index_size = xenos::IndexSize(format);
   const ui::d3d12::UploadSpace space = frame_index_buffer_pool_->AcquireUploadSpace(
-      command_processor_.frame_current(), index_count * index_size + (match_address ? kVectorSize : 0),
-      index_size);
+      command_processor_.frame_current(),
+      index_count * index_size + (match_address ? kVectorSize : 0), index_size);
   if (!space) return {};
   // Indices that have become wider than the guest's still have to be aligned to their size.
-  const uint32_t shift = match_address ? (*match_address - reinterpret_cast<uintptr_t>(space.data)) %
-                                             kVectorSize & ~(index_size - 1)
-                                       : 0;
+  const uint32_t shift =
+      match_address ? (*match_address - reinterpret_cast<uintptr_t>(space.data)) % kVectorSize &
+                          ~(index_size - 1)
+                    : 0;
   frame_index_buffers_.push_back(space.gpu_address + shift);
   return {space.data + shift, frame_index_buffers_.size() - 1};
 }

@@ -19,7 +19,8 @@ namespace util = ui::d3d12::util;
 
 constexpr uint32_t kBufferMegabytes = SharedMemory::kBufferSize >> 20;
 constexpr uint32_t kGranuleShift = 22;
-constexpr uint32_t kTilesPerGranule = (1 << kGranuleShift) / D3D12_TILED_RESOURCE_TILE_SIZE_IN_BYTES;
+constexpr uint32_t kTilesPerGranule =
+    (1 << kGranuleShift) / D3D12_TILED_RESOURCE_TILE_SIZE_IN_BYTES;
 constexpr uint32_t kUploadPageSize = 2 << 20;
 
 constexpr uint32_t kSmallestElementLog2 = 2;
@@ -47,7 +48,8 @@ bool D3D12SharedMemory::Initialize() {
 
 bool D3D12SharedMemory::CreateBuffer() {
   const ui::d3d12::D3D12Provider& provider = command_processor_.provider();
-  const D3D12_RESOURCE_DESC desc = util::BufferDesc(kBufferSize, D3D12_RESOURCE_FLAG_ALLOW_UNORDERED_ACCESS);
+  const D3D12_RESOURCE_DESC desc =
+      util::BufferDesc(kBufferSize, D3D12_RESOURCE_FLAG_ALLOW_UNORDERED_ACCESS);
   buffer_state_ = D3D12_RESOURCE_STATE_COPY_DEST;
   uav_writes_commit_needed_ = false;
 
@@ -60,9 +62,13 @@ bool D3D12SharedMemory::CreateBuffer() {
     }
     InitializeSparseHostGpuMemory(kGranuleShift);
   } else {
-    ZUB_INFO(Gpu, "Direct3D 12 tiled resources are not used for shared memory emulation - video memory usage may increase significantly because a full {} MB buffer will be created", kBufferMegabytes);
+    ZUB_INFO(Gpu,
+             "Direct3D 12 tiled resources are not used for shared memory emulation - video memory "
+             "usage may increase significantly because a full {} MB buffer will be created",
+             kBufferMegabytes);
     if (provider.GetGraphicsAnalysis()) {
-      ZUB_INFO(Gpu, "This is caused by PIX being attached, which doesn't support tiled resources yet.");
+      ZUB_INFO(Gpu,
+               "This is caused by PIX being attached, which doesn't support tiled resources yet.");
     }
     buffer_ = util::CreateCommittedResource(provider.GetDevice(), D3D12_HEAP_TYPE_DEFAULT,
                                             provider.GetNonZeroedHeapFlag(), desc, buffer_state_);
@@ -77,8 +83,8 @@ bool D3D12SharedMemory::CreateBuffer() {
 
 bool D3D12SharedMemory::CreateViews() {
   ID3D12Device* const device = command_processor_.provider().GetDevice();
-  view_heap_ = util::CreateDescriptorHeap(device, D3D12_DESCRIPTOR_HEAP_TYPE_CBV_SRV_UAV, kViewCount,
-                                          D3D12_DESCRIPTOR_HEAP_FLAG_NONE);
+  view_heap_ = util::CreateDescriptorHeap(device, D3D12_DESCRIPTOR_HEAP_TYPE_CBV_SRV_UAV,
+                                          kViewCount, D3D12_DESCRIPTOR_HEAP_FLAG_NONE);
   if (!view_heap_) {
     ZUB_ERROR(Gpu, "Shared memory: Failed to create the descriptor heap for buffer views");
     return false;
@@ -217,15 +223,18 @@ bool D3D12SharedMemory::InitializeTraceSubmitDownloads() {
   if (size == 0) return false;
   trace_download_buffer_ = util::CreateReadbackBuffer(command_processor_.provider(), size);
   if (!trace_download_buffer_) {
-    ZUB_ERROR(Gpu, "Shared memory: Failed to create a {} KB GPU-written memory download buffer for frame tracing", size >> 10);
+    ZUB_ERROR(Gpu,
+              "Shared memory: Failed to create a {} KB GPU-written memory download buffer for "
+              "frame tracing",
+              size >> 10);
     return false;
   }
 
   TransitionBuffer(D3D12_RESOURCE_STATE_COPY_SOURCE);
   command_processor_.FlushQueuedBarriers();
   for (uint32_t offset = 0; const ByteRange range : ranges) {
-    command_processor_.deferred_command_list().CopyBufferRegion(trace_download_buffer_.Get(), offset,
-                                                                buffer(), range.start, range.length);
+    command_processor_.deferred_command_list().CopyBufferRegion(
+        trace_download_buffer_.Get(), offset, buffer(), range.start, range.length);
     offset += range.length;
   }
   trace_download_ranges_ = std::move(ranges);
@@ -244,7 +253,9 @@ void D3D12SharedMemory::InitializeTraceCompleteDownloads() {
     const D3D12_RANGE nothing_written{};
     trace_download_buffer_->Unmap(0, &nothing_written);
   } else {
-    ZUB_ERROR(Gpu, "Shared memory: Failed to map the GPU-written memory download buffer for frame tracing");
+    ZUB_ERROR(
+        Gpu,
+        "Shared memory: Failed to map the GPU-written memory download buffer for frame tracing");
   }
   ResetTraceDownload();
 }
