@@ -55,8 +55,8 @@ bool D3D12SharedMemory::CreateBuffer() {
 
   if (FLAGS(d3d12_tiled_shared_memory) && provider.GetTiledResourcesTier() != 0 &&
       !provider.GetGraphicsAnalysis()) {
-    if (FAILED(provider.GetDevice()->CreateReservedResource(&desc, buffer_state_, nullptr,
-                                                            IID_PPV_ARGS(&buffer_)))) {
+    if (FAILED(provider.GetDevice()->CreateReservedResource(
+            &desc, buffer_state_, nullptr, IID_PPV_ARGS(buffer_.ReleaseAndGetAddressOf())))) {
       ZUB_ERROR(Gpu, "Shared memory: Failed to create the {} MB tiled buffer", kBufferMegabytes);
       return false;
     }
@@ -126,7 +126,8 @@ bool D3D12SharedMemory::AllocateSparseHostGpuMemoryRange(uint32_t first_granule,
                                       D3D12_HEAP_FLAG_DENY_RT_DS_TEXTURES |
                                       D3D12_HEAP_FLAG_DENY_NON_RT_DS_TEXTURES};
   platform::ComPtr<ID3D12Heap> heap;
-  if (FAILED(provider.GetDevice()->CreateHeap(&desc, IID_PPV_ARGS(&heap)))) {
+  if (FAILED(
+          provider.GetDevice()->CreateHeap(&desc, IID_PPV_ARGS(heap.ReleaseAndGetAddressOf())))) {
     ZUB_ERROR(Gpu, "Shared memory: Failed to create a tile heap");
     return false;
   }
