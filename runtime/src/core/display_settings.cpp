@@ -29,6 +29,7 @@ ZUB_FLAG_STRING(resolution, "", "GPU",
 ZUB_FLAG_DOUBLE(video_mode_refresh_rate, 60.0, "GPU", "Guest video mode refresh rate in Hz")
     .range(24, 240)
     .lifecycle(Lifecycle::kRequiresRestart);
+ZUB_FLAG_BOOL(vsync, true, "GPU", "Enable vertical sync");
 
 ZUB_FLAG_BOOL(qx4_gpu_probe_logging, false, "GPU/D3D12",
               "QX4 diagnostic: log high-frequency GPU probe details");

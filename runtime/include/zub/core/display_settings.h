@@ -15,6 +15,7 @@ ZUB_DECLARE_INT32(video_mode_width);
 ZUB_DECLARE_INT32(video_mode_height);
 ZUB_DECLARE_STRING(resolution);
 ZUB_DECLARE_DOUBLE(video_mode_refresh_rate);
+ZUB_DECLARE_BOOL(vsync);
 
 // Both ends of a swap tell about it: the kernel and the GPU.
 ZUB_DECLARE_BOOL(qx4_gpu_probe_logging);

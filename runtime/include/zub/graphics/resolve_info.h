@@ -127,6 +127,10 @@ struct ResolveInfo {
   uint32_t color_clear;
   uint32_t color_clear_low;
 
+  bool clears_depth() const { return copy_control.depth_clear_enable; }
+  bool clears_color() const {
+    return copy_control.color_clear_enable && !copy_control.source_is_depth;
+  }
   ResolveEdramInfo source_edram() const {
     return copy_control.source_is_depth ? depth_edram : color_edram;
   }

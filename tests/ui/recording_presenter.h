@@ -4,12 +4,12 @@
 #include <functional>
 #include <string>
 
-#include "zub/ui/presenter.h"
 #include "zub/ui/surface.h"
+#include "zub/ui/window_presenter.h"
 
 namespace zub::test {
 
-class RecordingPresenter final : public ui::Presenter {
+class RecordingPresenter final : public ui::WindowPresenter {
  public:
   explicit RecordingPresenter(std::function<void(std::string)> record)
       : record_(std::move(record)) {}

@@ -29,7 +29,7 @@ void ImmediateDrawer::StartDraw(UIDrawContext* context, float coordinate_width,
       sizes_are_given ? coordinate_height : static_cast<float>(context->render_target_height());
 }
 
-bool ImmediateDrawer::ComputeScissorPixels(const ImmediateDraw& draw, int32_t* x, int32_t* y,
+bool ImmediateDrawer::ComputeScissorPixels(const ImmediateDrawerCall& draw, int32_t* x, int32_t* y,
                                            int32_t* width, int32_t* height) const {
   const auto target_width = static_cast<float>(draw_context_->render_target_width());
   const auto target_height = static_cast<float>(draw_context_->render_target_height());
