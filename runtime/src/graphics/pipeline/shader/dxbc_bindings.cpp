@@ -260,7 +260,7 @@ uint32_t DxbcBindings::CountRows(CbufferRegister buffer,
     case CbufferRegister::kFetchConstants:
       return kFetchConstantRows;
     case CbufferRegister::kDescriptorIndices:
-      return DivideRoundingUp<uint32_t>(textures_.size() + samplers_.size(), 4);
+      return DivideRoundingUp(textures_.size() + samplers_.size(), size_t{4});
   }
   return 0;
 }
