@@ -97,10 +97,15 @@ set(ZUB_RUNTIME_ROOMS ${ZUB_CORE_ROOMS}
   zub_kernel)
 set(ZUB_ALL_ROOMS ${ZUB_RUNTIME_ROOMS}
   platform_window
+  platform_gamepads
   platform_graphics
   zub_ui
   zub_input
   zub_audio
   zub_graphics_dxbc
+  zub_graphics_shader
   zub_graphics
+  zub_graphics_render_target
+  zub_graphics_texture
+  zub_graphics_d3d12
   zub_app)

@@ -8,8 +8,8 @@
 
 #include "platform/virtual_keys.h"
 #include "qx4_mp_init.h"
-#include "recording_presenter.h"
 #include "scripted_desktop.h"
+#include "scripted_presenter.h"
 #include "text_files.h"
 #include "zub/app/zub_app.h"
 #include "zub/core/log_config.h"
@@ -21,7 +21,6 @@
 namespace zub {
 namespace {
 
-using test::RecordingPresenter;
 using test::ScriptedDesktop;
 using testing::ElementsAre;
 using testing::HasSubstr;
@@ -50,7 +49,13 @@ class Record {
 
 Record* record;
 
-class TestDrawer final : public ui::ImmediateDrawer {
+class TestPresenter final : public test::ScriptedPresenter {
+  void AttachWindowSurfaceFromUIThread(ui::Window* window, ui::Surface* surface) override {
+    (*record)(!window ? "presenter: detached" : surface ? "presenter: surface" : "presenter: none");
+  }
+};
+
+class TestDrawer final : public test::CountingDrawer {
  public:
   ~TestDrawer() override { (*record)("drawer gone"); }
 
@@ -66,7 +71,7 @@ class TestGraphics final : public system::IGraphicsSystem, private ui::GraphicsP
   ~TestGraphics() override { (*record)("graphics gone"); }
   X_STATUS SetupPresentation(ui::WindowedAppContext*) override {
     (*record)("graphics: presentation");
-    presenter_.emplace([](std::string what) { (*record)("presenter: " + what); });
+    presenter_ = BuildPresenter(nullptr);
     return X_STATUS_SUCCESS;
   }
   X_STATUS SetupGuestGpu(runtime::FunctionDispatcher*, system::KernelState*) override {
@@ -75,9 +80,7 @@ class TestGraphics final : public system::IGraphicsSystem, private ui::GraphicsP
   }
   void Shutdown() override { (*record)("graphics: shutdown"); }
   ui::GraphicsProvider* provider() const override { return const_cast<TestGraphics*>(this); }
-  ui::Presenter* presenter() const override {
-    return presenter_ ? const_cast<RecordingPresenter*>(&*presenter_) : nullptr;
-  }
+  ui::Presenter* presenter() const override { return presenter_.get(); }
   void InitializeShaderStorage(const std::filesystem::path&, uint32_t, bool) override {
     (*record)("graphics: shader storage");
   }
@@ -87,13 +90,13 @@ class TestGraphics final : public system::IGraphicsSystem, private ui::GraphicsP
 
  private:
   std::unique_ptr<ui::Presenter> BuildPresenter(ui::HostGpuLossCallback) override {
-    return nullptr;
+    return std::make_unique<TestPresenter>();
   }
   std::unique_ptr<ui::ImmediateDrawer> BuildImmediateDrawer() override {
     return std::make_unique<TestDrawer>();
   }
 
-  std::optional<RecordingPresenter> presenter_;
+  std::unique_ptr<ui::Presenter> presenter_;
 };
 
 class TestAudio final : public system::IAudioSystem {
@@ -105,8 +108,15 @@ class TestAudio final : public system::IAudioSystem {
   void Shutdown() override { (*record)("audio: shutdown"); }
 };
 
+constexpr X_RESULT kNoPad = X_ERROR_DEVICE_NOT_CONNECTED;
+
 class TestInput final : public system::IInputSystem {
  public:
+  void SetOverlayOpen(bool) override {}
+  X_RESULT GetCapabilities(uint32_t, uint32_t, X_INPUT_CAPABILITIES*) override { return kNoPad; }
+  X_RESULT GetState(uint32_t, X_INPUT_STATE*) override { return kNoPad; }
+  X_RESULT SetState(uint32_t, const X_INPUT_VIBRATION*) override { return kNoPad; }
+  X_RESULT GetKeystroke(uint32_t, uint32_t, X_INPUT_KEYSTROKE*) override { return kNoPad; }
   X_STATUS Setup() override {
     (*record)("input: setup");
     return X_STATUS_SUCCESS;
@@ -184,14 +194,11 @@ class App : public testing::Test {
     std::filesystem::copy(SAMPLE_GAME, "game", std::filesystem::copy_options::recursive);
   }
 
-  // How long the title plays until it ends by itself.
-  void SetFrames(uint8_t frames) {
-    const char word[] = {0, 0, 0, static_cast<char>(frames)};
-    test::WriteText("game/data/frames.dat", {word, sizeof(word)});
-  }
+  void QuitAfterOneFrame() { quits_ = true; }
 
   int Run(std::vector<std::string> options = {}) {
     options.insert(options.begin(), {"test", "--log_file=log.txt", "--user_data_root=user"});
+    if (quits_) options.push_back("--cl=+quit");
     std::vector<char*> arguments;
     for (std::string& option : options) arguments.push_back(option.data());
     arguments.push_back(nullptr);
@@ -220,12 +227,13 @@ class App : public testing::Test {
   static std::string Log() { return test::ReadText("log.txt"); }
 
   std::deque<std::function<void()>> script;
+  bool quits_ = false;
   ScriptedDesktop* desktop_ = nullptr;
   Record record_;
 };
 
 TEST_F(App, StartsAndEndsInOrder) {
-  SetFrames(3);
+  QuitAfterOneFrame();
   TestTitle::reactions["OnPostInitLogging"] = [](TestTitle& title) {
     EXPECT_EQ(title.options(), (std::map<std::string, std::string>{{"first", "one"}}));
     cvar::SetFlagByName("monitor", "7");
@@ -290,7 +298,7 @@ TEST_F(App, MayBeClosedWhileItStarts) {
 }
 
 TEST_F(App, TitleMayResolveThePathsLater) {
-  SetFrames(1);
+  QuitAfterOneFrame();
   TestTitle::reactions["resume"] = nullptr;
   script = {[&] {
     EXPECT_FALSE(Happened("input: setup"));
@@ -347,7 +355,7 @@ TEST_F(App, EndsInOrderWithoutAGpu) {
 }
 
 TEST_F(App, FindsTheGameAround) {
-  SetFrames(1);
+  QuitAfterOneFrame();
   std::filesystem::create_directories("game/a/b");
   for (const char* folder : {"game", "a/b", "../../.."}) {
     std::filesystem::current_path(folder);

@@ -31,7 +31,7 @@ TEST_F(GraphicsTest, ResourcesThatCannotBeAreRefused) {
       buffer_with_format,
       BufferDesc(0),
       TextureDesc(DXGI_FORMAT_UNKNOWN, 16, 16),
-      TextureDesc(DXGI_FORMAT_G8R8_G8B8_UNORM, 16, 16),
+      TextureDesc(DXGI_FORMAT_G8R8_G8B8_UNORM, 15, 16),
       TextureDesc(DXGI_FORMAT_R8G8B8A8_UNORM, 16385, 1),
       TextureDesc(DXGI_FORMAT_R8G8B8A8_UNORM, 16, 16, kTarget, 3),
       TextureDesc(DXGI_FORMAT_BC1_UNORM, 16, 16, kTarget),
@@ -106,7 +106,8 @@ TEST_F(GraphicsTest, PipelinesThatDoNotFitTogetherAreRefused) {
   with([&](auto& desc) { desc.VS = Code(unfed), desc.PS = {}; });
   with([&](auto& desc) { desc.HS = desc.VS; });
   with([&](auto& desc) { desc.PrimitiveTopologyType = D3D12_PRIMITIVE_TOPOLOGY_TYPE_PATCH; });
-  with([&](auto& desc) { desc.SampleDesc.Count = 2; });
+  with([&](auto& desc) { desc.SampleDesc.Count = 3; });
+  with([&](auto& desc) { desc.RasterizerState.ForcedSampleCount = 4; });
   with([&](auto& desc) { desc.RTVFormats[0] = DXGI_FORMAT_R8G8B8A8_TYPELESS; });
   with([&](auto& desc) { desc.NumRenderTargets = 9; });
   for (size_t i = 0; i < refused.size(); ++i) {
@@ -154,9 +155,10 @@ TEST_F(GraphicsTest, RootSignaturesAreChecked) {
     return gpu->CreateRootSignature(0, blob->GetBufferPointer(), size,
                                     IID_PPV_ARGS(root.ReleaseAndGetAddressOf()));
   };
-  // Unbounded ranges can be described, but not used with this device's binding tier.
+  // Unbounded ranges can always be described.
   EXPECT_EQ(serialize(table(2, 1)), S_OK);
-  EXPECT_EQ(create(blob->GetBufferSize()), E_INVALIDARG);
+  const bool has_ranges = gpu.Options().ResourceBindingTier >= D3D12_RESOURCE_BINDING_TIER_2;
+  EXPECT_EQ(create(blob->GetBufferSize()), has_ranges ? S_OK : E_INVALIDARG);
   ASSERT_EQ(serialize(table(0, 1)), S_OK);
   for (SIZE_T size = 0; size < blob->GetBufferSize(); ++size) EXPECT_EQ(create(size), E_INVALIDARG);
   EXPECT_EQ(create(blob->GetBufferSize()), S_OK);

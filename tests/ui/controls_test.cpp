@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "scripted_presenter.h"
 #include "zub/core/flags.h"
 #include "zub/ui/immediate_drawer.h"
 #include "zub/ui/key_bindings.h"
@@ -85,7 +86,7 @@ TEST(UiKeys, FollowTheFlagOfTheirBinding) {
   EXPECT_FALSE(press(117));
 }
 
-class TestDrawer : public ImmediateDrawer {
+class TestDrawer : public test::CountingDrawer {
  public:
   using ImmediateDrawer::ComputeScissorPixels;
   using ImmediateDrawer::StartDraw;
@@ -97,19 +98,27 @@ class TestDrawer : public ImmediateDrawer {
 };
 
 TEST(UiImmediateDrawer, TurnsScissorsIntoPixels) {
+  const auto scissor = [](float left, float top, float right, float bottom) {
+    return ImmediateDrawerCall{.scissor = true,
+                               .scissor_left = left,
+                               .scissor_top = top,
+                               .scissor_right = right,
+                               .scissor_bottom = bottom};
+  };
   struct {
     float width, height;
-    ImmediateDraw draw;
+    ImmediateDrawerCall draw;
     std::vector<int32_t> pixels;
     bool visible;
   } const cases[] = {
-      {1280, 720, {true, 10.25f, 0, 20, 720}, {20, 0, 20, 1440}, true},
+      {1280, 720, scissor(10.25f, 0, 20, 720), {20, 0, 20, 1440}, true},
       {1280, 720, {}, {0, 0, 2560, 1440}, true},
-      {0, 0, {true, 1, 2, 3, 5}, {1, 2, 2, 3}, true},
-      {1280, 720, {true, 20, 0, 10, 720}, {40, 0, 0, 1440}, false},
-      {1280, 720, {true, -5, -5, 9999, 9999}, {0, 0, 2560, 1440}, true},
+      {0, 0, scissor(1, 2, 3, 5), {1, 2, 2, 3}, true},
+      {1280, 720, scissor(20, 0, 10, 720), {40, 0, 0, 1440}, false},
+      {1280, 720, scissor(-5, -5, 9999, 9999), {0, 0, 2560, 1440}, true},
   };
-  UIDrawContext context(2560, 1440);
+  test::ScriptedPresenter presenter;
+  UIDrawContext context(presenter, 2560, 1440);
   TestDrawer drawer;
   for (const auto& test : cases) {
     drawer.StartDraw(&context, test.width, test.height);
@@ -120,9 +129,8 @@ TEST(UiImmediateDrawer, TurnsScissorsIntoPixels) {
     EXPECT_EQ(pixels, test.pixels);
   }
 
-  auto* const presenter = reinterpret_cast<Presenter*>(&drawer);  // never called
-  drawer.SetPresenter(presenter);
-  drawer.SetPresenter(presenter);
+  drawer.SetPresenter(&presenter);
+  drawer.SetPresenter(&presenter);
   drawer.SetPresenter(nullptr);
   EXPECT_EQ(drawer.hooks, "attach detach ");
 }

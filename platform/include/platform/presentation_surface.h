@@ -2,6 +2,8 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
+#include <utility>
 
 #include "platform/types.h"
 
@@ -14,6 +16,16 @@ class PresentationSurface {
   // Makes a VkSurfaceKHR for a VkInstance; 0 when the window cannot be drawn to. Then, and for a
   // window without a display, the swap chain's frames stay in its buffers.
   virtual uint64_t CreateVulkanSurface(void* instance) = 0;
+
+  // Those who present count on a frame to stay, but some window servers forget what was covered.
+  // So the swap chain says how to show it again. Both belong to the window's thread.
+  void SetFrameRepeater(std::function<void()> repeater) { frame_repeater_ = std::move(repeater); }
+  void ShowLastFrameAgain() const {
+    if (frame_repeater_) frame_repeater_();
+  }
+
+ private:
+  std::function<void()> frame_repeater_;
 };
 
 }  // namespace platform

@@ -83,4 +83,6 @@ struct RECT {
   LONG top;
   LONG right;
   LONG bottom;
+
+  friend bool operator==(const RECT&, const RECT&) = default;
 };

@@ -37,12 +37,14 @@ struct WindowEvent {
     kMouseDown,
     kMouseUp,
     kMouseWheel,
+    kMouseLeft,
     kRawMouseMoved,  // the device's own motion: not accelerated, not stopped by the screen's edge
     kFileDropped,    // the first of those dropped at once
   };
 
   Kind kind;
-  uint16_t key = 0;  // a virtual key, or the UTF-16 unit of a character
+  uint16_t key = 0;        // a virtual key, or the UTF-16 unit of a character
+  char16_t character = 0;  // what a key that goes down gives in the user's layout, if anything
   bool was_down = false;
   bool shift = false;
   bool control = false;
@@ -72,7 +74,7 @@ class Window : public PresentationSurface {
 
   // Covers the window's display, or goes back to where the window was.
   virtual bool SetFullscreen(bool fullscreen) = 0;
-  virtual bool GetClientSize(SIZE* size) = 0;
+  virtual bool GetClientSize(SIZE* size) = 0;  // 0 by 0 while it is minimised
   // The client area that it has when it neither covers a display nor is maximised.
   virtual SIZE NormalClientSize() = 0;
   virtual void SetClientSize(SIZE size) = 0;
@@ -84,6 +86,9 @@ class Window : public PresentationSurface {
   virtual void TakeFocus() = 0;
   virtual void CaptureMouse(bool capture) = 0;
   virtual void ShowCursor(bool show) = 0;
+  // Keeps the cursor in the client area, wherever that goes, while the window has the focus.
+  virtual void ConfineCursor(bool confine) = 0;
+  virtual void MoveCursor(POINT client_position) = 0;
 
   virtual void RequestPaint() = 0;  // any thread
   virtual void PaintBlack() = 0;
@@ -114,6 +119,13 @@ class Desktop {
   virtual void Wake() = 0;  // any thread; ends a WaitEvent once, now or later
   virtual void Quit() = 0;
 };
+
+// UTF-8, and empty when the clipboard holds no text.
+std::string GetClipboardText();
+void SetClipboardText(const std::string& text);
+
+// A font file with the Japanese characters. Empty when the host has none.
+std::string FindJapaneseFont();
 
 enum class MessageBoxKind { kInformation, kWarning, kError };
 

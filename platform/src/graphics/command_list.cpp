@@ -5,6 +5,7 @@
 
 #include "diagnostics.h"
 #include "pipeline.h"
+#include "platform/rounding.h"
 #include "query_heap.h"
 #include "resource.h"
 #include "root_signature.h"
@@ -34,7 +35,7 @@ bool IsInside(UINT64 offset, UINT64 size, const Resource& buffer) {
 struct CopyPlace {
   VkExtent3D extent{};
   uint32_t block_bytes = 0;
-  uint32_t block_size = 0;
+  const Format* format = nullptr;
   VkImageAspectFlags aspect = 0;  // none in buffers
   uint32_t samples = 1;
 };
@@ -51,30 +52,29 @@ CopyPlace PlaceOf(const D3D12_TEXTURE_COPY_LOCATION& location) {
         placed.Offset % D3D12_TEXTURE_DATA_PLACEMENT_ALIGNMENT) {
       return {};
     }
-    const UINT64 rows = UINT64{format->BlocksFor(footprint.Height)} * footprint.Depth;
-    const UINT64 row_size = UINT64{format->BlocksFor(footprint.Width)} * format->block_bytes;
+    const UINT64 rows = UINT64{format->RowsFor(footprint.Height)} * footprint.Depth;
+    const UINT64 row_size = UINT64{format->ColumnsFor(footprint.Width)} * format->block_bytes;
     if (row_size > footprint.RowPitch ||
         !IsInside(placed.Offset, footprint.RowPitch * (rows - 1) + row_size, *resource)) {
       return {};
     }
-    return {{footprint.Width, footprint.Height, footprint.Depth},
-            format->block_bytes,
-            format->block_size};
+    return {{footprint.Width, footprint.Height, footprint.Depth}, format->block_bytes, format};
   }
   if (!resource->image()) return {};
   const ResourceShape& shape = resource->shape();
   const UINT planes = shape.format->has_stencil() ? 2 : 1;
   if (location.SubresourceIndex >= shape.desc.MipLevels * shape.layers() * planes) return {};
   const Subresource place = SubresourceAt(shape, location.SubresourceIndex);
-  return {shape.Extent(place.level), shape.BlockBytes(place.plane), shape.format->block_size,
+  return {shape.Extent(place.level), shape.BlockBytes(place.plane), shape.format,
           resource->AspectOf(place.plane), shape.desc.SampleDesc.Count};
 }
 
-// Bits are copied as they are, and buffers have no samples.
-bool AreAlike(const CopyPlace& a, const CopyPlace& b) {
-  const bool fits = a.aspect && b.aspect ? a.aspect == b.aspect : a.aspect || b.aspect;
-  return fits && a.block_bytes == b.block_bytes && a.block_size == b.block_size &&
-         a.samples == b.samples;
+// Bits are copied as they are, and buffers have no samples. Pairs of texels only go into textures.
+bool CanCopy(const CopyPlace& to, const CopyPlace& from) {
+  const bool fits = to.aspect && from.aspect ? to.aspect == from.aspect : to.aspect || from.aspect;
+  return fits && to.block_bytes == from.block_bytes &&
+         to.format->block_width == from.format->block_width && to.samples == from.samples &&
+         (to.aspect || !to.format->is_paired());
 }
 
 }  // namespace
@@ -173,16 +173,17 @@ void CommandList::CopyTextureRegion(const D3D12_TEXTURE_COPY_LOCATION* destinati
       box.back > from.depth || x >= to.width || y >= to.height || z >= to.depth) {
     return Fail("a texture copy is outside what it copies");
   }
-  const UINT block = from_place.block_size;
-  if (!AreAlike(to_place, from_place) || x % block || y % block || box.left % block ||
-      box.top % block) {
+  const UINT block_width = from_place.format->block_width;
+  const UINT block_height = from_place.format->block_height();
+  if (!CanCopy(to_place, from_place) || x % block_width || y % block_height ||
+      box.left % block_width || box.top % block_height) {
     return Fail("a texture copy has no texture, or its sides differ in their blocks");
   }
   if (box.left >= box.right || box.top >= box.bottom || box.front >= box.back) return;
   // The footprints of compressed levels are whole blocks, which may stand out.
-  const UINT overhang = to_place.aspect ? block - 1 : 0;
-  if (box.right - box.left > to.width - x + overhang ||
-      box.bottom - box.top > to.height - y + overhang || box.back - box.front > to.depth - z) {
+  if (box.right - box.left > RoundUp(to.width, block_width) - x ||
+      box.bottom - box.top > RoundUp(to.height, block_height) - y ||
+      box.back - box.front > to.depth - z) {
     return Fail("a texture copy does not fit into its destination");
   }
   box.right = std::min(box.right, box.left + to.width - x);
@@ -206,7 +207,7 @@ void CommandList::CopyResource(ID3D12Resource* destination, ID3D12Resource* sour
       a.DepthOrArraySize != b.DepthOrArraySize || a.MipLevels != b.MipLevels ||
       a.SampleDesc.Count != b.SampleDesc.Count || to->aspects() != from->aspects() ||
       (to_format && (to_format->block_bytes != from_format->block_bytes ||
-                     to_format->block_size != from_format->block_size))) {
+                     to_format->block_width != from_format->block_width))) {
     return Fail("resources that are copied whole differ");
   }
   Record(command::CopyResource{to, from});

@@ -5,6 +5,7 @@
 #include "device.h"
 #include "diagnostics.h"
 #include "replay.h"
+#include "resource.h"
 #include "swap_chain.h"
 
 namespace platform::graphics {
@@ -37,17 +38,47 @@ CommandQueue::~CommandQueue() {
   completion_thread_.join();
 }
 
+void CommandQueue::UpdateTileMappings(ID3D12Resource* resource, UINT region_count,
+                                      const D3D12_TILED_RESOURCE_COORDINATE* region_starts,
+                                      const D3D12_TILE_REGION_SIZE* region_sizes, ID3D12Heap* heap,
+                                      UINT range_count, const D3D12_TILE_RANGE_FLAGS* range_flags,
+                                      const UINT* heap_range_starts, const UINT* range_tile_counts,
+                                      D3D12_TILE_MAPPING_FLAGS) {
+  TileMapping mapping;
+  if (resource) mapping.buffer = static_cast<Resource*>(resource)->buffer();
+  if (heap) mapping.tiles = static_cast<TileHeap*>(heap)->tiles();
+  if (!mapping.buffer || !mapping.buffer->is_reserved()) {
+    return Refuse("tiles are mapped to what is no reserved buffer");
+  }
+  // Without sizes a region is one tile; without starts, too, the whole buffer.
+  const auto all_tiles =
+      static_cast<UINT>(mapping.buffer->size() / D3D12_TILED_RESOURCE_TILE_SIZE_IN_BYTES);
+  std::vector<TileRun> regions;
+  UINT tile_count = 0;
+  for (UINT i = 0; i < region_count; ++i) {
+    const UINT count = region_sizes ? region_sizes[i].NumTiles : region_starts ? 1 : all_tiles;
+    regions.push_back({region_starts ? region_starts[i].X : 0, count});
+    tile_count += count;
+  }
+  std::vector<TileRun> ranges;
+  for (UINT i = 0; i < range_count; ++i) {
+    ranges.push_back({heap_range_starts ? heap_range_starts[i] : 0,
+                      range_tile_counts ? range_tile_counts[i] : tile_count,
+                      range_flags && range_flags[i] == D3D12_TILE_RANGE_FLAG_NULL});
+  }
+  if (!mapping.Pair(regions, ranges)) {
+    return Refuse("mapped tiles are outside their buffer or heap, or differ in their number");
+  }
+  Push(Task{.mapping = std::move(mapping)});
+}
+
 void CommandQueue::ExecuteCommandLists(UINT count, ID3D12CommandList* const* lists) {
   if (FAILED(device_->GetDeviceRemovedReason())) return;
   Task task;
   for (UINT i = 0; i < count; ++i) {
     auto* list = static_cast<CommandList*>(static_cast<ID3D12GraphicsCommandList*>(lists[i]));
     const CommandStream* stream = list ? list->recorded() : nullptr;
-    if (!stream) {
-      Explain("a command list is executed that is open or has an error");
-      device_->Lose(DXGI_ERROR_INVALID_CALL);
-      return Push(Task());  // whose end finishes the fences
-    }
+    if (!stream) return Refuse("a command list is executed that is open or has an error");
     task.lists.push_back({list->allocator(), stream});
   }
   for (const List& list : task.lists) list.allocator->BeginExecution();
@@ -79,6 +110,18 @@ void CommandQueue::Push(Task task) {
   task_added_.notify_one();
 }
 
+// Calls without a result have no other way to fail.
+void CommandQueue::Refuse(const char* reason) {
+  Explain(reason);
+  device_->Lose(DXGI_ERROR_INVALID_CALL);
+  Push(Task());  // whose end finishes the fences
+}
+
+void CommandQueue::Lose(VkResult reason) {
+  device_->Lose(reason == VK_ERROR_DEVICE_LOST ? DXGI_ERROR_DEVICE_HUNG
+                                               : DXGI_ERROR_DRIVER_INTERNAL_ERROR);
+}
+
 void CommandQueue::Push(Completion completion) {
   {
     const std::lock_guard lock(lock_);
@@ -106,6 +149,10 @@ void CommandQueue::ReplayTasks() {
 void CommandQueue::Run(Task& task) {
   if (FAILED(device_->GetDeviceRemovedReason())) return;
   if (task.swap_chain) return task.swap_chain->Show(task.buffer);
+  if (const TileMapping& mapping = task.mapping; !mapping.binds.empty()) {
+    const VkResult result = device_->vulkan().BindSparse(mapping.buffer->handle(), mapping.binds);
+    if (result != VK_SUCCESS) Lose(result);
+  }
   if (task.lists.empty()) return;
   std::unique_ptr<Submission> submission = BeginSubmission();
   if (!submission) return;
@@ -136,11 +183,7 @@ std::unique_ptr<Submission> CommandQueue::BeginSubmission() {
 void CommandQueue::Submit(std::unique_ptr<Submission> submission, VkSemaphore wait,
                           VkSemaphore signal) {
   const VkResult result = submission->Submit(wait, signal);
-  if (result != VK_SUCCESS) {
-    device_->Lose(result == VK_ERROR_DEVICE_LOST ? DXGI_ERROR_DEVICE_HUNG
-                                                 : DXGI_ERROR_DRIVER_INTERNAL_ERROR);
-    return;
-  }
+  if (result != VK_SUCCESS) return Lose(result);
   Push(Completion{.submission = std::move(submission)});
 }
 

@@ -13,6 +13,7 @@
 #include "command_list.h"
 #include "fence.h"
 #include "submission.h"
+#include "tiles.h"
 
 namespace platform::graphics {
 
@@ -26,10 +27,12 @@ class CommandQueue final : public NamedObject<ID3D12CommandQueue> {
 
   explicit CommandQueue(Device& device);
 
-  void UpdateTileMappings(ID3D12Resource*, UINT, const D3D12_TILED_RESOURCE_COORDINATE*,
-                          const D3D12_TILE_REGION_SIZE*, ID3D12Heap*, UINT,
-                          const D3D12_TILE_RANGE_FLAGS*, const UINT*, const UINT*,
-                          D3D12_TILE_MAPPING_FLAGS) override {}
+  void UpdateTileMappings(ID3D12Resource* resource, UINT region_count,
+                          const D3D12_TILED_RESOURCE_COORDINATE* region_starts,
+                          const D3D12_TILE_REGION_SIZE* region_sizes, ID3D12Heap* heap,
+                          UINT range_count, const D3D12_TILE_RANGE_FLAGS* range_flags,
+                          const UINT* heap_range_starts, const UINT* range_tile_counts,
+                          D3D12_TILE_MAPPING_FLAGS flags) override;
   void ExecuteCommandLists(UINT count, ID3D12CommandList* const* lists) override;
   HRESULT Signal(ID3D12Fence* fence, UINT64 value) override;
 
@@ -52,6 +55,7 @@ class CommandQueue final : public NamedObject<ID3D12CommandQueue> {
   };
   struct Task {
     std::vector<List> lists;
+    TileMapping mapping;
     SwapChain* swap_chain = nullptr;
     uint32_t buffer = 0;
     ComPtr<Fence> fence;
@@ -69,6 +73,8 @@ class CommandQueue final : public NamedObject<ID3D12CommandQueue> {
   ~CommandQueue() override;
 
   void Push(Task task);
+  void Refuse(const char* reason);
+  void Lose(VkResult reason);
   void ReplayTasks();
   void Run(Task& task);
   void CompleteSubmissions();

@@ -40,8 +40,8 @@ void Copy(VkCommandBuffer commands, Rendering& rendering, const command::CopyTex
       (is_upload ? copy.source : copy.destination).PlacedFootprint;
   const VkOffset3D in_buffer = is_upload ? from_offset : copy.destination_offset;
   const Format& format = *FindFormat(placed.Footprint.Format);
-  const uint64_t rows = format.BlocksFor(placed.Footprint.Height);
-  const uint64_t row = in_buffer.z * rows + in_buffer.y / format.block_size;
+  const uint64_t rows = format.RowsFor(placed.Footprint.Height);
+  const uint64_t row = in_buffer.z * rows + in_buffer.y / format.block_height();
   if (!is_upload) {
     rendering.LeaveToCopy(
         {to, placed.Offset, rows * placed.Footprint.Depth * placed.Footprint.RowPitch});
@@ -49,9 +49,9 @@ void Copy(VkCommandBuffer commands, Rendering& rendering, const command::CopyTex
   const VkBufferImageCopy region{
       .bufferOffset =
           placed.Offset + row * placed.Footprint.RowPitch +
-          uint64_t{static_cast<uint32_t>(in_buffer.x)} / format.block_size * format.block_bytes,
-      .bufferRowLength = placed.Footprint.RowPitch / format.block_bytes * format.block_size,
-      .bufferImageHeight = static_cast<uint32_t>(rows * format.block_size),
+          uint64_t{static_cast<uint32_t>(in_buffer.x)} / format.block_width * format.block_bytes,
+      .bufferRowLength = placed.Footprint.RowPitch / format.block_bytes * format.block_width,
+      .bufferImageHeight = static_cast<uint32_t>(rows * format.block_height()),
       .imageSubresource = layers(texture, is_upload ? copy.destination : copy.source),
       .imageOffset = is_upload ? copy.destination_offset : from_offset,
       .imageExtent = extent,

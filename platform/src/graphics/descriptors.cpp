@@ -82,7 +82,7 @@ VkImageView MakeView(Device& device, Resource& resource, const Format& format, c
   if (resource.aspects() & VK_IMAGE_ASPECT_COLOR_BIT) {
     const bool is_mutable = info.flags & VK_IMAGE_CREATE_MUTABLE_FORMAT_BIT;
     if (is_mutable ? format.block_bytes != resource.shape().format->block_bytes ||
-                         format.block_size != resource.shape().format->block_size
+                         format.block_width != resource.shape().format->block_width
                    : vulkan_format != info.format) {
       Explain("a view's format does not fit its texture's");
       return VK_NULL_HANDLE;
@@ -260,7 +260,22 @@ D3D12_SHADER_RESOURCE_VIEW_DESC ViewOfAll(const D3D12_RESOURCE_DESC& texture) {
 
 }  // namespace
 
-HRESULT DescriptorHeap::Create(Device&, const D3D12_DESCRIPTOR_HEAP_DESC& desc,
+void Replace(Descriptor& record, const Descriptor& by) {
+  if (by.kind == Kind::kSampler) ++by.sampler->uses;
+  if (record.kind == Kind::kSampler) --record.sampler->uses;
+  record = by;
+}
+
+DescriptorHeap::DescriptorHeap(Device& device, const D3D12_DESCRIPTOR_HEAP_DESC& desc)
+    : device_(&device), desc_(desc) {}
+
+DescriptorHeap::~DescriptorHeap() {
+  device_->descriptor_arrays().Forget(*this);
+  if (!records_ || desc_.Type != D3D12_DESCRIPTOR_HEAP_TYPE_SAMPLER) return;
+  for (UINT i = 0; i < desc_.NumDescriptors; ++i) Replace(records_[i], {});
+}
+
+HRESULT DescriptorHeap::Create(Device& device, const D3D12_DESCRIPTOR_HEAP_DESC& desc,
                                ComPtr<DescriptorHeap>* result) {
   const bool holds_targets =
       desc.Type == D3D12_DESCRIPTOR_HEAP_TYPE_RTV || desc.Type == D3D12_DESCRIPTOR_HEAP_TYPE_DSV;
@@ -269,7 +284,7 @@ HRESULT DescriptorHeap::Create(Device&, const D3D12_DESCRIPTOR_HEAP_DESC& desc,
     Explain("a descriptor heap is empty, or of a kind that shaders cannot see");
     return E_INVALIDARG;
   }
-  ComPtr<DescriptorHeap> heap = Make<DescriptorHeap>(desc);
+  ComPtr<DescriptorHeap> heap = Make<DescriptorHeap>(device, desc);
   heap->records_.reset(
       static_cast<Descriptor*>(std::calloc(desc.NumDescriptors, sizeof(Descriptor))));
   if (!heap->records_) return E_OUTOFMEMORY;

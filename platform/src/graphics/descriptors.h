@@ -4,10 +4,12 @@
 
 #include <cstdlib>
 #include <memory>
+#include <span>
 
 #include "com_object.h"
 #include "gpu_memory.h"
 #include "life.h"
+#include "samplers.h"
 #include "shader/translator.h"
 
 namespace platform::graphics {
@@ -51,7 +53,7 @@ struct Descriptor {
     Constants constants;
     VkImageView image;
     BufferView buffer;
-    VkSampler sampler;
+    Sampler* sampler;  // a record in a heap is one of its uses
     TargetView target;
   };
 
@@ -59,6 +61,8 @@ struct Descriptor {
     return !life || life->number.load(std::memory_order_relaxed) == life_number;
   }
 };
+
+void Replace(Descriptor& record, const Descriptor& by);
 
 inline Descriptor& At(D3D12_CPU_DESCRIPTOR_HANDLE handle) {
   return *reinterpret_cast<Descriptor*>(handle.ptr);
@@ -69,7 +73,7 @@ class DescriptorHeap final : public NamedObject<ID3D12DescriptorHeap> {
   static HRESULT Create(Device& device, const D3D12_DESCRIPTOR_HEAP_DESC& desc,
                         ComPtr<DescriptorHeap>* heap);
 
-  explicit DescriptorHeap(const D3D12_DESCRIPTOR_HEAP_DESC& desc) : desc_(desc) {}
+  DescriptorHeap(Device& device, const D3D12_DESCRIPTOR_HEAP_DESC& desc);
 
   D3D12_DESCRIPTOR_HEAP_DESC GetDesc() override { return desc_; }
   D3D12_CPU_DESCRIPTOR_HANDLE GetCPUDescriptorHandleForHeapStart() override {
@@ -80,11 +84,16 @@ class DescriptorHeap final : public NamedObject<ID3D12DescriptorHeap> {
     return {reinterpret_cast<UINT64>(records_.get())};
   }
 
+  std::span<const Descriptor> records() const { return {records_.get(), desc_.NumDescriptors}; }
+  // Too large for a record of another heap.
+  size_t IndexOf(const Descriptor* record) const {
+    const auto address = [](const Descriptor* of) { return reinterpret_cast<uintptr_t>(of); };
+    return (address(record) - address(records_.get())) / sizeof(Descriptor);
+  }
   // The record at a table's place, or null behind the heap's ends.
   const Descriptor* Find(UINT64 table, uint32_t offset) const {
     const Descriptor* record = reinterpret_cast<const Descriptor*>(table) + offset;
-    const Descriptor* first = records_.get();
-    return record >= first && record < first + desc_.NumDescriptors ? record : nullptr;
+    return IndexOf(record) < desc_.NumDescriptors ? record : nullptr;
   }
 
  private:
@@ -92,6 +101,9 @@ class DescriptorHeap final : public NamedObject<ID3D12DescriptorHeap> {
     void operator()(Descriptor* records) const { std::free(records); }
   };
 
+  ~DescriptorHeap() override;
+
+  ComPtr<Device> device_;
   D3D12_DESCRIPTOR_HEAP_DESC desc_;
   std::unique_ptr<Descriptor[], Free> records_;
 };

@@ -1,6 +1,7 @@
 #include "device.h"
 
 #include <algorithm>
+#include <bit>
 #include <cstring>
 
 #include "command_list.h"
@@ -13,12 +14,12 @@
 #include "query_heap.h"
 #include "resource.h"
 #include "root_signature.h"
+#include "tiles.h"
 
 namespace platform::graphics {
 namespace {
 
 constexpr UINT64 kPlacementAlignment = 65536;
-constexpr UINT kAddressBits = 40;
 
 constexpr D3D12_SAMPLER_DESC kDefaultSampler{
     .Filter = D3D12_FILTER_MIN_MAG_MIP_POINT,
@@ -28,57 +29,6 @@ constexpr D3D12_SAMPLER_DESC kDefaultSampler{
     .MaxAnisotropy = 1,
     .ComparisonFunc = D3D12_COMPARISON_FUNC_NEVER,
 };
-
-VkSamplerAddressMode AddressModeOf(D3D12_TEXTURE_ADDRESS_MODE mode) {
-  switch (mode) {
-    case D3D12_TEXTURE_ADDRESS_MODE_MIRROR:
-      return VK_SAMPLER_ADDRESS_MODE_MIRRORED_REPEAT;
-    case D3D12_TEXTURE_ADDRESS_MODE_CLAMP:
-      return VK_SAMPLER_ADDRESS_MODE_CLAMP_TO_EDGE;
-    case D3D12_TEXTURE_ADDRESS_MODE_BORDER:
-      return VK_SAMPLER_ADDRESS_MODE_CLAMP_TO_BORDER;
-    case D3D12_TEXTURE_ADDRESS_MODE_MIRROR_ONCE:
-      return VK_SAMPLER_ADDRESS_MODE_MIRROR_CLAMP_TO_EDGE;
-    default:
-      return VK_SAMPLER_ADDRESS_MODE_REPEAT;
-  }
-}
-
-VkSampler MakeSampler(const VulkanDevice& vulkan, const D3D12_SAMPLER_DESC& desc) {
-  constexpr D3D12_FILTER kLinearMips = 0x1;
-  constexpr D3D12_FILTER kLinearMagnified = 0x4;
-  constexpr D3D12_FILTER kLinearMinified = 0x10;
-  constexpr D3D12_FILTER kAnisotropic = 0x40;
-  const bool uses_border = desc.AddressU == D3D12_TEXTURE_ADDRESS_MODE_BORDER ||
-                           desc.AddressV == D3D12_TEXTURE_ADDRESS_MODE_BORDER ||
-                           desc.AddressW == D3D12_TEXTURE_ADDRESS_MODE_BORDER;
-  VkSamplerCustomBorderColorCreateInfoEXT border{
-      .sType = VK_STRUCTURE_TYPE_SAMPLER_CUSTOM_BORDER_COLOR_CREATE_INFO_EXT};
-  std::copy_n(desc.BorderColor, 4, border.customBorderColor.float32);
-  const VkSamplerCreateInfo info{
-      .sType = VK_STRUCTURE_TYPE_SAMPLER_CREATE_INFO,
-      .pNext = uses_border ? &border : nullptr,
-      .magFilter = desc.Filter & kLinearMagnified ? VK_FILTER_LINEAR : VK_FILTER_NEAREST,
-      .minFilter = desc.Filter & kLinearMinified ? VK_FILTER_LINEAR : VK_FILTER_NEAREST,
-      .mipmapMode = desc.Filter & kLinearMips ? VK_SAMPLER_MIPMAP_MODE_LINEAR
-                                              : VK_SAMPLER_MIPMAP_MODE_NEAREST,
-      .addressModeU = AddressModeOf(desc.AddressU),
-      .addressModeV = AddressModeOf(desc.AddressV),
-      .addressModeW = AddressModeOf(desc.AddressW),
-      .mipLodBias = std::clamp(desc.MipLODBias, -vulkan.limits().maxSamplerLodBias,
-                               vulkan.limits().maxSamplerLodBias),
-      .anisotropyEnable = (desc.Filter & kAnisotropic) != 0,
-      .maxAnisotropy = std::clamp(static_cast<float>(desc.MaxAnisotropy), 1.0f,
-                                  vulkan.limits().maxSamplerAnisotropy),
-      .minLod = desc.MinLOD,
-      .maxLod = std::max(desc.MinLOD, desc.MaxLOD),
-      .borderColor =
-          uses_border ? VK_BORDER_COLOR_FLOAT_CUSTOM_EXT : VK_BORDER_COLOR_FLOAT_TRANSPARENT_BLACK,
-  };
-  VkSampler sampler = VK_NULL_HANDLE;
-  vkCreateSampler(vulkan, &info, nullptr, &sampler);
-  return sampler;
-}
 
 // For structures that callers pass with their size.
 template <class Data, class Answer>
@@ -104,7 +54,9 @@ HRESULT Device::Create(VkPhysicalDevice physical, ComPtr<Device>* result) {
   std::unique_ptr<VulkanDevice> vulkan = VulkanDevice::Create(physical);
   if (!vulkan) return DXGI_ERROR_UNSUPPORTED;
   ComPtr<Device> device = Make<Device>(std::move(vulkan));
-  device->default_sampler_ = device->FindSampler(kDefaultSampler);
+  const Sampler* sampler = device->samplers_.Use(kDefaultSampler);
+  if (!sampler || !device->descriptor_arrays_.CreateLayouts(sampler->handle)) return E_OUTOFMEMORY;
+  device->default_sampler_ = sampler->handle;
   device->empty_buffer_ =
       Buffer::Create(device->memory_, MemoryKind::kUpload, sizeof(shader::BufferRange));
   if (!device->empty_buffer_) return E_OUTOFMEMORY;
@@ -116,9 +68,7 @@ HRESULT Device::Create(VkPhysicalDevice physical, ComPtr<Device>* result) {
 Device::Device(std::unique_ptr<VulkanDevice> vulkan)
     : vulkan_(std::move(vulkan)), memory_{.vulkan = *vulkan_} {}
 
-Device::~Device() {
-  for (const auto& [key, sampler] : samplers_) vkDestroySampler(*vulkan_, sampler, nullptr);
-}
+Device::~Device() = default;
 
 HRESULT Device::CreateCommandQueue(const D3D12_COMMAND_QUEUE_DESC* desc, REFIID id, void** queue) {
   return CreateFrom<CommandQueue>(*this, desc, id, queue, CommandQueue::Create);
@@ -144,15 +94,22 @@ HRESULT Device::CreateFence(UINT64 initial_value, D3D12_FENCE_FLAGS, REFIID id, 
 
 HRESULT Device::CheckFeatureSupport(D3D12_FEATURE feature, void* data, UINT size) {
   if (!data) return E_INVALIDARG;
+  const Abilities& abilities = vulkan_->abilities();
+  // Reserved buffers that overlap take twice the addresses of what they show, and are not alone.
+  const UINT resource_bits = abilities.address_bits - 2;
   switch (feature) {
     case D3D12_FEATURE_D3D12_OPTIONS:
       return Fill<D3D12_FEATURE_DATA_D3D12_OPTIONS>(data, size, [&](auto& options) {
         options = {
-            .TiledResourcesTier = D3D12_TILED_RESOURCES_TIER_NOT_SUPPORTED,
-            .ResourceBindingTier = D3D12_RESOURCE_BINDING_TIER_1,
-            .PSSpecifiedStencilRefSupported = vulkan_->has_stencil_export(),
-            .TypedUAVLoadAdditionalFormats = vulkan_->reads_any_storage(),
-            .MaxGPUVirtualAddressBitsPerResource = kAddressBits,
+            .TiledResourcesTier = abilities.reserved_buffers
+                                      ? D3D12_TILED_RESOURCES_TIER_1
+                                      : D3D12_TILED_RESOURCES_TIER_NOT_SUPPORTED,
+            .ResourceBindingTier = abilities.descriptor_arrays ? D3D12_RESOURCE_BINDING_TIER_2
+                                                               : D3D12_RESOURCE_BINDING_TIER_1,
+            .PSSpecifiedStencilRefSupported = abilities.stencil_export,
+            .TypedUAVLoadAdditionalFormats = abilities.reads_any_storage,
+            .ROVsSupported = abilities.ordered_views,
+            .MaxGPUVirtualAddressBitsPerResource = resource_bits,
             .ResourceHeapTier = D3D12_RESOURCE_HEAP_TIER_1,
         };
         return S_OK;
@@ -169,13 +126,16 @@ HRESULT Device::CheckFeatureSupport(D3D12_FEATURE feature, void* data, UINT size
             VK_IMAGE_USAGE_SAMPLED_BIT | (is_depth ? VK_IMAGE_USAGE_DEPTH_STENCIL_ATTACHMENT_BIT
                                                    : VK_IMAGE_USAGE_COLOR_ATTACHMENT_BIT),
             0, &properties);
-        levels.NumQualityLevels =
-            result == VK_SUCCESS && properties.sampleCounts & levels.SampleCount ? 1 : 0;
+        const VkSampleCountFlags counts = properties.sampleCounts &
+                                          abilities.limits.framebufferColorSampleCounts &
+                                          abilities.limits.framebufferDepthSampleCounts;
+        levels.NumQualityLevels = result == VK_SUCCESS && std::has_single_bit(levels.SampleCount) &&
+                                  counts & levels.SampleCount;
         return S_OK;
       });
     case D3D12_FEATURE_GPU_VIRTUAL_ADDRESS_SUPPORT:
-      return Fill<D3D12_FEATURE_DATA_GPU_VIRTUAL_ADDRESS_SUPPORT>(data, size, [](auto& support) {
-        support = {kAddressBits, kAddressBits};
+      return Fill<D3D12_FEATURE_DATA_GPU_VIRTUAL_ADDRESS_SUPPORT>(data, size, [&](auto& support) {
+        support = {resource_bits, abilities.address_bits};
         return S_OK;
       });
     case D3D12_FEATURE_D3D12_OPTIONS2:
@@ -209,15 +169,13 @@ HRESULT Device::CreateCommittedResource(const D3D12_HEAP_PROPERTIES* heap_proper
   return FAILED(status) ? status : Return(created, id, resource);
 }
 
-HRESULT Device::CreateReservedResource(const D3D12_RESOURCE_DESC*, D3D12_RESOURCE_STATES,
-                                       const D3D12_CLEAR_VALUE*, REFIID, void** resource) {
-  if (resource) *resource = nullptr;
-  return E_INVALIDARG;
+HRESULT Device::CreateReservedResource(const D3D12_RESOURCE_DESC* desc, D3D12_RESOURCE_STATES,
+                                       const D3D12_CLEAR_VALUE*, REFIID id, void** resource) {
+  return CreateFrom<Resource>(*this, desc, id, resource, Resource::CreateReserved);
 }
 
-HRESULT Device::CreateHeap(const D3D12_HEAP_DESC*, REFIID, void** heap) {
-  if (heap) *heap = nullptr;
-  return E_INVALIDARG;
+HRESULT Device::CreateHeap(const D3D12_HEAP_DESC* desc, REFIID id, void** heap) {
+  return CreateFrom<TileHeap>(*this, desc, id, heap, TileHeap::Create);
 }
 
 D3D12_RESOURCE_ALLOCATION_INFO Device::GetResourceAllocationInfo(UINT, UINT count,
@@ -263,41 +221,48 @@ UINT Device::GetDescriptorHandleIncrementSize(D3D12_DESCRIPTOR_HEAP_TYPE) {
 
 void Device::CreateConstantBufferView(const D3D12_CONSTANT_BUFFER_VIEW_DESC* desc,
                                       D3D12_CPU_DESCRIPTOR_HANDLE destination) {
-  At(destination) = DescribeConstants(*this, desc);
+  Write(destination, DescribeConstants(*this, desc));
 }
 
 void Device::CreateShaderResourceView(ID3D12Resource* resource,
                                       const D3D12_SHADER_RESOURCE_VIEW_DESC* desc,
                                       D3D12_CPU_DESCRIPTOR_HANDLE destination) {
-  At(destination) = DescribeShaderResource(*this, static_cast<Resource*>(resource), desc);
+  Write(destination, DescribeShaderResource(*this, static_cast<Resource*>(resource), desc));
 }
 
 void Device::CreateUnorderedAccessView(ID3D12Resource* resource, ID3D12Resource*,
                                        const D3D12_UNORDERED_ACCESS_VIEW_DESC* desc,
                                        D3D12_CPU_DESCRIPTOR_HANDLE destination) {
-  At(destination) = DescribeUnorderedAccess(*this, static_cast<Resource*>(resource), desc);
+  Write(destination, DescribeUnorderedAccess(*this, static_cast<Resource*>(resource), desc));
 }
 
 void Device::CreateRenderTargetView(ID3D12Resource* resource,
                                     const D3D12_RENDER_TARGET_VIEW_DESC* desc,
                                     D3D12_CPU_DESCRIPTOR_HANDLE destination) {
-  At(destination) = DescribeRenderTarget(*this, static_cast<Resource*>(resource), desc);
+  Write(destination, DescribeRenderTarget(*this, static_cast<Resource*>(resource), desc));
 }
 
 void Device::CreateDepthStencilView(ID3D12Resource* resource,
                                     const D3D12_DEPTH_STENCIL_VIEW_DESC* desc,
                                     D3D12_CPU_DESCRIPTOR_HANDLE destination) {
-  At(destination) = DescribeDepthStencil(*this, static_cast<Resource*>(resource), desc);
+  Write(destination, DescribeDepthStencil(*this, static_cast<Resource*>(resource), desc));
 }
 
 void Device::CreateSampler(const D3D12_SAMPLER_DESC* desc,
                            D3D12_CPU_DESCRIPTOR_HANDLE destination) {
-  At(destination) = {.kind = Descriptor::Kind::kSampler, .sampler = FindSampler(*desc)};
+  Sampler* sampler = samplers_.Use(*desc);
+  if (!sampler) return Write(destination, {});
+  Write(destination, {.kind = Descriptor::Kind::kSampler, .sampler = sampler});
+  --sampler->uses;
 }
 
 void Device::CopyDescriptorsSimple(UINT count, D3D12_CPU_DESCRIPTOR_HANDLE destination,
                                    D3D12_CPU_DESCRIPTOR_HANDLE source, D3D12_DESCRIPTOR_HEAP_TYPE) {
-  std::copy_n(&At(source), count, &At(destination));
+  descriptor_arrays_.Write(&At(destination), {&At(source), count});
+}
+
+void Device::Write(D3D12_CPU_DESCRIPTOR_HANDLE destination, const Descriptor& descriptor) {
+  descriptor_arrays_.Write(&At(destination), {&descriptor, 1});
 }
 
 HRESULT Device::CreateRootSignature(UINT, const void* blob, SIZE_T size, REFIID id,
@@ -330,15 +295,6 @@ void Device::Initialize(NewMemory memory) {
 std::vector<NewMemory> Device::TakeNewMemory() {
   const std::lock_guard lock(lock_);
   return std::exchange(new_memory_, {});
-}
-
-VkSampler Device::FindSampler(const D3D12_SAMPLER_DESC& desc) {
-  std::vector<uint32_t> key(sizeof desc / sizeof(uint32_t));
-  std::memcpy(key.data(), &desc, sizeof desc);
-  const std::lock_guard lock(lock_);
-  VkSampler& sampler = samplers_[key];
-  if (!sampler) sampler = MakeSampler(*vulkan_, desc);
-  return sampler;
 }
 
 std::shared_ptr<Image> Device::BlankImage(bool is_volume) {

@@ -2,14 +2,17 @@
 #pragma once
 
 #include <atomic>
-#include <map>
 #include <memory>
 #include <mutex>
 #include <vector>
 
 #include "com_object.h"
+#include "descriptor_arrays.h"
 #include "gpu_memory.h"
+#include "layouts.h"
 #include "new_memory.h"
+#include "samplers.h"
+#include "texel_pairs.h"
 
 namespace platform::graphics {
 
@@ -80,13 +83,16 @@ class Device final : public NamedObject<ID3D12Device> {
 
   VulkanDevice& vulkan() { return *vulkan_; }
   MemoryContext& memory() { return memory_; }
+  Samplers& samplers() { return samplers_; }
+  DescriptorArrays& descriptor_arrays() { return descriptor_arrays_; }
+  Layouts& layouts() { return layouts_; }
+  TexelPairs& texel_pairs() { return texel_pairs_; }
 
   // What new memory needs is done ahead of the first commands that could use it.
   void Initialize(NewMemory memory);
   std::vector<NewMemory> TakeNewMemory();
 
-  // The same one for the same description. Samplers live as long as the device.
-  VkSampler FindSampler(const D3D12_SAMPLER_DESC& desc);
+  // Stands behind descriptors of samplers that are not there.
   VkSampler default_sampler() const { return default_sampler_; }
   // One black texel; null without memory.
   std::shared_ptr<Image> BlankImage(bool is_volume);
@@ -103,15 +109,20 @@ class Device final : public NamedObject<ID3D12Device> {
  private:
   ~Device() override;
 
+  void Write(D3D12_CPU_DESCRIPTOR_HANDLE destination, const Descriptor& descriptor);
+
   std::unique_ptr<VulkanDevice> vulkan_;
   MemoryContext memory_;
+  Samplers samplers_{*vulkan_};
+  DescriptorArrays descriptor_arrays_{*vulkan_};
+  Layouts layouts_{*vulkan_, descriptor_arrays_};
+  TexelPairs texel_pairs_{memory_};
   std::atomic<HRESULT> removed_reason_ = S_OK;
 
   std::mutex lock_;  // of all below
   std::vector<NewMemory> new_memory_;
   std::vector<Fence*> fences_;
   bool fences_are_finished_ = false;
-  std::map<std::vector<uint32_t>, VkSampler> samplers_;
   std::shared_ptr<Image> blank_images_[2];
 
   VkSampler default_sampler_ = VK_NULL_HANDLE;

@@ -16,7 +16,10 @@ ValidationHandler validation_handler = nullptr;
 VKAPI_ATTR VkBool32 VKAPI_CALL PassOn(VkDebugUtilsMessageSeverityFlagBitsEXT,
                                       VkDebugUtilsMessageTypeFlagsEXT,
                                       const VkDebugUtilsMessengerCallbackDataEXT* data, void*) {
-  validation_handler(data->pMessage);
+  // Shaders may write what nothing reads, such as a colour without its target. Newer layers warn.
+  const bool is_allowed =
+      data->pMessageIdName && std::strstr(data->pMessageIdName, "OutputNotConsumed");
+  if (!is_allowed) validation_handler(data->pMessage);
   return VK_FALSE;
 }
 

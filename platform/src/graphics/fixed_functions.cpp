@@ -90,8 +90,10 @@ constexpr VkBlendOp OperationOf(D3D12_BLEND_OP operation) {
 }  // namespace
 
 FixedFunctions FixedFunctionsOf(const D3D12_GRAPHICS_PIPELINE_STATE_DESC& desc) {
+  const UINT forced_samples = desc.RasterizerState.ForcedSampleCount;
   FixedFunctions functions{
-      .samples = static_cast<VkSampleCountFlagBits>(desc.SampleDesc.Count),
+      .samples = static_cast<VkSampleCountFlagBits>(forced_samples ? forced_samples
+                                                                   : desc.SampleDesc.Count),
       .sample_mask = desc.SampleMask,
       .alpha_to_coverage = desc.BlendState.AlphaToCoverageEnable != 0,
       .clips_depth = desc.RasterizerState.DepthClipEnable != 0,

@@ -14,7 +14,7 @@ struct Format {
   DXGI_FORMAT format;
   VkFormat vulkan;  // of a typeless format: what its textures are made with
   uint8_t block_bytes;
-  uint8_t block_size = 1;  // texels along an edge
+  uint8_t block_width = 1;  // in texels
   // What shaders read; none for typeless formats.
   shader::ComponentType components = shader::ComponentType::kNone;
   VkImageAspectFlags aspects = VK_IMAGE_ASPECT_COLOR_BIT;
@@ -27,8 +27,13 @@ struct Format {
     return (vulkan == VK_FORMAT_D24_UNORM_S8_UINT || vulkan == VK_FORMAT_D32_SFLOAT_S8_UINT) &&
            aspects != kBoth;
   }
-  // That it takes to cover so many texels along an edge.
-  uint32_t BlocksFor(uint32_t texels) const { return (texels + block_size - 1) / block_size; }
+  // Two texels side by side share their red and blue. Drivers sample those only as video, so their
+  // textures hold whole texels, and copies into them expand the pairs.
+  bool is_paired() const { return block_width == 2; }
+  uint32_t block_height() const { return is_paired() ? 1 : block_width; }
+  // The blocks that it takes to cover so many texels.
+  uint32_t ColumnsFor(uint32_t width) const { return (width + block_width - 1) / block_width; }
+  uint32_t RowsFor(uint32_t height) const { return (height + block_height() - 1) / block_height(); }
 };
 
 // Null for formats that textures and views cannot have here.

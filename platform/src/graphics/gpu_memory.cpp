@@ -3,7 +3,18 @@
 #include <algorithm>
 #include <cstring>
 
+#include "platform/d3d12.h"
+#include "platform/rounding.h"
+
 namespace platform::graphics {
+namespace {
+
+constexpr VkDeviceSize kTileSize = D3D12_TILED_RESOURCE_TILE_SIZE_IN_BYTES;
+constexpr VkBufferCreateFlags kReserved = VK_BUFFER_CREATE_SPARSE_BINDING_BIT |
+                                          VK_BUFFER_CREATE_SPARSE_RESIDENCY_BIT |
+                                          VK_BUFFER_CREATE_SPARSE_ALIASED_BIT;
+
+}  // namespace
 
 void BufferAddresses::Add(Buffer* buffer) {
   const std::lock_guard lock(lock_);
@@ -44,10 +55,38 @@ const Buffer* RecentBuffers::Find(VkDeviceAddress address) {
 }
 
 std::shared_ptr<Buffer> Buffer::Create(MemoryContext& context, MemoryKind kind, VkDeviceSize size) {
-  const VulkanDevice& vulkan = context.vulkan;
+  std::shared_ptr<Buffer> buffer = Begin(context, size, 0);
+  if (!buffer) return nullptr;
+  // Callers count on addresses that are aligned like the offsets that they add.
+  VkMemoryRequirements needs = buffer->Needs();
+  needs.alignment = std::max<VkDeviceSize>(needs.alignment, D3D12_TEXTURE_DATA_PLACEMENT_ALIGNMENT);
+  return buffer->Bind(needs, kind) ? buffer : nullptr;
+}
+
+std::shared_ptr<Buffer> Buffer::CreateReserved(MemoryContext& context, VkDeviceSize size) {
+  std::shared_ptr<Buffer> buffer = Begin(context, RoundUp(size, kTileSize), kReserved);
+  if (!buffer || kTileSize % buffer->Needs().alignment) return nullptr;
+  buffer->TakeAddress();
+  return buffer;
+}
+
+std::shared_ptr<Buffer> Buffer::CreateTiles(MemoryContext& context, VkDeviceSize size) {
+  const std::shared_ptr<Buffer> any_reserved = Begin(context, kTileSize, kReserved);
+  std::shared_ptr<Buffer> buffer = Begin(context, RoundUp(size, kTileSize), 0);
+  if (!any_reserved || !buffer) return nullptr;
+  VkMemoryRequirements needs = buffer->Needs();
+  needs.alignment = std::max(needs.alignment, kTileSize);
+  needs.memoryTypeBits &= any_reserved->Needs().memoryTypeBits;
+  return buffer->Bind(needs, MemoryKind::kDevice) ? buffer : nullptr;
+}
+
+std::shared_ptr<Buffer> Buffer::Begin(MemoryContext& context, VkDeviceSize size,
+                                      VkBufferCreateFlags flags) {
   std::shared_ptr<Buffer> buffer(new Buffer(context));
+  buffer->size_ = size;
   const VkBufferCreateInfo info{
       .sType = VK_STRUCTURE_TYPE_BUFFER_CREATE_INFO,
+      .flags = flags,
       .size = size,
       .usage = VK_BUFFER_USAGE_TRANSFER_SRC_BIT | VK_BUFFER_USAGE_TRANSFER_DST_BIT |
                VK_BUFFER_USAGE_UNIFORM_TEXEL_BUFFER_BIT | VK_BUFFER_USAGE_STORAGE_TEXEL_BUFFER_BIT |
@@ -55,36 +94,33 @@ std::shared_ptr<Buffer> Buffer::Create(MemoryContext& context, MemoryKind kind, 
                VK_BUFFER_USAGE_INDEX_BUFFER_BIT | VK_BUFFER_USAGE_VERTEX_BUFFER_BIT |
                VK_BUFFER_USAGE_SHADER_DEVICE_ADDRESS_BIT,
   };
-  if (vkCreateBuffer(vulkan, &info, nullptr, &buffer->handle_) != VK_SUCCESS) return nullptr;
-  VkMemoryRequirements needs;
-  vkGetBufferMemoryRequirements(vulkan, buffer->handle_, &needs);
+  return vkCreateBuffer(context.vulkan, &info, nullptr, &buffer->handle_) == VK_SUCCESS ? buffer
+                                                                                        : nullptr;
+}
 
-  VkMemoryPropertyFlags wanted = 0;
-  VkMemoryPropertyFlags preferred = VK_MEMORY_PROPERTY_DEVICE_LOCAL_BIT;
-  if (kind != MemoryKind::kDevice) {
-    wanted = VK_MEMORY_PROPERTY_HOST_VISIBLE_BIT | VK_MEMORY_PROPERTY_HOST_COHERENT_BIT;
-    preferred = kind == MemoryKind::kReadback ? VK_MEMORY_PROPERTY_HOST_CACHED_BIT : 0;
+VkMemoryRequirements Buffer::Needs() const {
+  VkMemoryRequirements needs;
+  vkGetBufferMemoryRequirements(context_.vulkan, handle_, &needs);
+  return needs;
+}
+
+bool Buffer::Bind(const VkMemoryRequirements& needs, MemoryKind kind) {
+  allocation_ = context_.allocator.Allocate(needs, kind);
+  if (!allocation_.memory || vkBindBufferMemory(context_.vulkan, handle_, allocation_.memory,
+                                                allocation_.offset) != VK_SUCCESS) {
+    return false;
   }
-  buffer->memory_ = vulkan.Allocate(needs, wanted, preferred);
-  if (!buffer->memory_ ||
-      vkBindBufferMemory(vulkan, buffer->handle_, buffer->memory_, 0) != VK_SUCCESS) {
-    return nullptr;
-  }
-  if (kind != MemoryKind::kDevice) {
-    void* data = nullptr;
-    if (vkMapMemory(vulkan, buffer->memory_, 0, VK_WHOLE_SIZE, 0, &data) != VK_SUCCESS) {
-      return nullptr;
-    }
-    buffer->data_ = static_cast<uint8_t*>(data);
-  }
-  const VkBufferDeviceAddressInfo address{
+  TakeAddress();
+  return true;
+}
+
+void Buffer::TakeAddress() {
+  const VkBufferDeviceAddressInfo info{
       .sType = VK_STRUCTURE_TYPE_BUFFER_DEVICE_ADDRESS_INFO,
-      .buffer = buffer->handle_,
+      .buffer = handle_,
   };
-  buffer->address_ = vkGetBufferDeviceAddress(vulkan, &address);
-  buffer->size_ = size;
-  context.addresses.Add(buffer.get());
-  return buffer;
+  address_ = vkGetBufferDeviceAddress(context_.vulkan, &info);
+  context_.addresses.Add(this);
 }
 
 Buffer::~Buffer() {
@@ -92,7 +128,7 @@ Buffer::~Buffer() {
   context_.lives.End(life_);
   for (const auto& [key, view] : views_) vkDestroyBufferView(context_.vulkan, view, nullptr);
   vkDestroyBuffer(context_.vulkan, handle_, nullptr);
-  vkFreeMemory(context_.vulkan, memory_, nullptr);
+  context_.allocator.Free(allocation_);
 }
 
 VkBufferView Buffer::TexelView(VkFormat format, VkDeviceSize offset, VkDeviceSize size) {
@@ -127,9 +163,10 @@ std::shared_ptr<Image> Image::Create(MemoryContext& context, const VkImageCreate
   if (vkCreateImage(vulkan, &info, nullptr, &image->handle_) != VK_SUCCESS) return nullptr;
   VkMemoryRequirements needs;
   vkGetImageMemoryRequirements(vulkan, image->handle_, &needs);
-  image->memory_ = vulkan.Allocate(needs, 0, VK_MEMORY_PROPERTY_DEVICE_LOCAL_BIT);
-  if (!image->memory_ ||
-      vkBindImageMemory(vulkan, image->handle_, image->memory_, 0) != VK_SUCCESS) {
+  const Allocation& place = image->allocation_ =
+      context.allocator.Allocate(needs, MemoryKind::kImage);
+  if (!place.memory ||
+      vkBindImageMemory(vulkan, image->handle_, place.memory, place.offset) != VK_SUCCESS) {
     return nullptr;
   }
   return image;
@@ -139,7 +176,7 @@ Image::~Image() {
   context_.lives.End(life_);
   for (const auto& [key, view] : views_) vkDestroyImageView(context_.vulkan, view, nullptr);
   vkDestroyImage(context_.vulkan, handle_, nullptr);
-  vkFreeMemory(context_.vulkan, memory_, nullptr);
+  context_.allocator.Free(allocation_);
 }
 
 VkImageView Image::View(const ImageViewKey& key) {

@@ -11,8 +11,8 @@
 #include <shared_mutex>
 #include <vector>
 
+#include "allocator.h"
 #include "life.h"
-#include "vulkan_device.h"
 
 namespace platform::graphics {
 
@@ -51,21 +51,25 @@ class RecentBuffers {
 // What buffers and images are made on.
 struct MemoryContext {
   const VulkanDevice& vulkan;
+  Allocator allocator{vulkan};
   Lives lives;
   BufferAddresses addresses;
 };
 
-enum class MemoryKind : uint8_t { kDevice, kUpload, kReadback };
-
 class Buffer {
  public:
   static std::shared_ptr<Buffer> Create(MemoryContext& context, MemoryKind kind, VkDeviceSize size);
+  // Addresses without memory, and the memory that can be bound to them.
+  static std::shared_ptr<Buffer> CreateReserved(MemoryContext& context, VkDeviceSize size);
+  static std::shared_ptr<Buffer> CreateTiles(MemoryContext& context, VkDeviceSize size);
   ~Buffer();
 
   VkBuffer handle() const { return handle_; }
   VkDeviceSize size() const { return size_; }
   VkDeviceAddress address() const { return address_; }
-  uint8_t* data() const { return data_; }  // null in device memory
+  uint8_t* data() const { return allocation_.data; }  // null in device memory
+  const Allocation& allocation() const { return allocation_; }
+  bool is_reserved() const { return !allocation_.memory; }
   const Life* life() const { return life_; }
 
   // Null when the format or the range cannot be viewed.
@@ -81,13 +85,19 @@ class Buffer {
 
   explicit Buffer(MemoryContext& context) : context_(context), life_(context.lives.Begin()) {}
 
+  // Null on failure. It has neither memory nor an address yet.
+  static std::shared_ptr<Buffer> Begin(MemoryContext& context, VkDeviceSize size,
+                                       VkBufferCreateFlags flags);
+  VkMemoryRequirements Needs() const;
+  bool Bind(const VkMemoryRequirements& needs, MemoryKind kind);
+  void TakeAddress();
+
   MemoryContext& context_;
   Life* life_;
   VkBuffer handle_ = VK_NULL_HANDLE;
-  VkDeviceMemory memory_ = VK_NULL_HANDLE;
+  Allocation allocation_;
   VkDeviceSize size_ = 0;
   VkDeviceAddress address_ = 0;
-  uint8_t* data_ = nullptr;
   std::mutex views_lock_;
   std::map<ViewKey, VkBufferView> views_;
 };
@@ -121,7 +131,7 @@ class Image {
   Life* life_;
   VkImageCreateInfo info_;
   VkImage handle_ = VK_NULL_HANDLE;
-  VkDeviceMemory memory_ = VK_NULL_HANDLE;
+  Allocation allocation_;
   std::mutex views_lock_;
   std::vector<std::pair<ImageViewKey, VkImageView>> views_;
 };

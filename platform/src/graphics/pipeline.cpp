@@ -48,6 +48,18 @@ constexpr VkDescriptorType DescriptorTypeOf(BindingType type) {
   }
 }
 
+// Descriptors without a heap have no format, so only constants and raw buffers can do without one.
+constexpr bool CanFill(Source::Kind source, BindingType type) {
+  switch (source) {
+    case Source::Kind::kAddress:
+      return type == BindingType::kRawBuffer || type == BindingType::kUniformBuffer;
+    case Source::Kind::kStaticSampler:
+      return type == BindingType::kSampler;
+    default:
+      return true;
+  }
+}
+
 // Says what is wrong with a description; null when it is sound.
 const char* Check(const D3D12_GRAPHICS_PIPELINE_STATE_DESC& desc,
                   const VkPhysicalDeviceLimits& limits) {
@@ -72,9 +84,13 @@ const char* Check(const D3D12_GRAPHICS_PIPELINE_STATE_DESC& desc,
         desc.SampleDesc.Count)) {
     return "a pipeline's sample count is not supported";
   }
-  if (desc.StreamOutput.NumEntries || desc.RasterizerState.ForcedSampleCount) {
-    return "stream output and forced sample counts are not supported";
+  if (const UINT forced = desc.RasterizerState.ForcedSampleCount) {
+    if (desc.NumRenderTargets || desc.DSVFormat != DXGI_FORMAT_UNKNOWN ||
+        !std::has_single_bit(forced) || !(limits.framebufferNoAttachmentsSampleCounts & forced)) {
+      return "a forced sample count is not supported, or comes with targets";
+    }
   }
+  if (desc.StreamOutput.NumEntries) return "stream output is not supported";
   return nullptr;
 }
 
@@ -124,9 +140,6 @@ Pipeline::Pipeline(Device& device) : device_(&device) {}
 Pipeline::~Pipeline() {
   const VulkanDevice& vulkan = device_->vulkan();
   for (const auto& [targets, variant] : variants_) vkDestroyPipeline(vulkan, variant, nullptr);
-  vkDestroyPipelineLayout(vulkan, layout_, nullptr);
-  if (set_template_) vkDestroyDescriptorUpdateTemplate(vulkan, set_template_, nullptr);
-  vkDestroyDescriptorSetLayout(vulkan, set_layout_, nullptr);
   for (const StageCode& stage : stages_) vkDestroyShaderModule(vulkan, stage.module, nullptr);
 }
 
@@ -150,7 +163,7 @@ HRESULT Pipeline::CreateGraphics(Device& device, const D3D12_GRAPHICS_PIPELINE_S
   }
   HRESULT status = pipeline->Link();
   if (SUCCEEDED(status)) status = pipeline->ReadInputLayout(desc.InputLayout);
-  if (SUCCEEDED(status)) status = pipeline->CreateLayouts();
+  if (SUCCEEDED(status)) status = pipeline->FindLayout();
   if (FAILED(status)) return status;
 
   for (UINT i = 0; i < desc.NumRenderTargets; ++i) {
@@ -186,7 +199,7 @@ HRESULT Pipeline::CreateCompute(Device& device, const D3D12_COMPUTE_PIPELINE_STA
   pipeline->is_compute_ = true;
   pipeline->root_signature_ = static_cast<RootSignature*>(desc.pRootSignature);
   HRESULT status = pipeline->AddStage(Stage::kCompute, desc.CS);
-  if (SUCCEEDED(status)) status = pipeline->CreateLayouts();
+  if (SUCCEEDED(status)) status = pipeline->FindLayout();
   if (FAILED(status)) return status;
 
   const VkComputePipelineCreateInfo info{
@@ -198,7 +211,7 @@ HRESULT Pipeline::CreateCompute(Device& device, const D3D12_COMPUTE_PIPELINE_STA
               .module = pipeline->stages_[0].module,
               .pName = "main",
           },
-      .layout = pipeline->layout_,
+      .layout = pipeline->layout_->handle(),
   };
   VkPipeline compute = VK_NULL_HANDLE;
   if (vkCreateComputePipelines(device.vulkan(), VK_NULL_HANDLE, 1, &info, nullptr, &compute) !=
@@ -212,47 +225,27 @@ HRESULT Pipeline::CreateCompute(Device& device, const D3D12_COMPUTE_PIPELINE_STA
 
 // Translates a shader for the places that are left by the stages before it.
 HRESULT Pipeline::AddStage(Stage stage, const D3D12_SHADER_BYTECODE& code) {
+  const Abilities& abilities = device_->vulkan().abilities();
   const shader::Options options{
       .first_binding = static_cast<uint32_t>(descriptors_.size()),
-      .push_offset = static_cast<uint32_t>(raw_buffers_.size() * sizeof(shader::BufferRange)),
+      .push_offset = static_cast<uint32_t>(RoundUp(shape_.push_size, alignof(shader::BufferRange))),
+      .keeps_special_floats = abilities.keeps_special_floats,
   };
   shader::Shader translated = shader::Translate(
       {static_cast<const uint8_t*>(code.pShaderBytecode), code.BytecodeLength}, options);
   if (translated.error.empty() && translated.stage != stage) {
     translated.error = "the shader is made for another stage";
   }
+  if (translated.is_ordered && !abilities.ordered_views) {
+    translated.error = "rasterizer-ordered views are not supported";
+  }
   if (!translated.error.empty()) {
     Explain("a shader cannot be used: " + translated.error);
     return E_INVALIDARG;
   }
   for (const shader::Binding& binding : translated.bindings) {
-    const auto source =
-        root_signature_->Find(stage, binding.registers, binding.space, binding.register_index);
-    const bool is_raw = binding.type == BindingType::kRawBuffer;
-    // Descriptors without a heap have no format, so only constants and raw buffers can do that.
-    if (!source || (source->kind == Source::Kind::kAddress && !is_raw &&
-                    binding.type != BindingType::kUniformBuffer)) {
-      Explain("the root signature does not have register " +
-              std::to_string(binding.register_index) + " of space " +
-              std::to_string(binding.space) + ", which a shader uses");
-      return E_INVALIDARG;
-    }
-    const BoundRegister bound{
-        .stage = StageBit(stage),
-        .registers = binding.registers,
-        .place = binding.place,
-        .type = binding.type,
-        .dimension = binding.dimension,
-        .is_float = binding.components == shader::ComponentType::kFloat,
-        .size = std::max(binding.size, kSmallestBuffer),
-        .source = *source,
-    };
-    if (is_raw) {
-      raw_buffers_.push_back(bound);
-      push_stages_ |= StageBit(stage);
-    } else {
-      descriptors_.push_back(bound);
-    }
+    const HRESULT status = AddBinding(stage, binding);
+    if (FAILED(status)) return status;
   }
   const VkShaderModuleCreateInfo info{
       .sType = VK_STRUCTURE_TYPE_SHADER_MODULE_CREATE_INFO,
@@ -265,6 +258,39 @@ HRESULT Pipeline::AddStage(Stage stage, const D3D12_SHADER_BYTECODE& code) {
   }
   translated.spirv = {};
   stages_.push_back({std::move(translated), module});
+  return S_OK;
+}
+
+HRESULT Pipeline::AddBinding(Stage stage, const shader::Binding& binding) {
+  const auto source =
+      root_signature_->Find(stage, binding.registers, binding.space, binding.register_index);
+  if (!source || !CanFill(source->kind, binding.type)) {
+    Explain("the root signature does not have register " + std::to_string(binding.register_index) +
+            " of space " + std::to_string(binding.space) + ", which a shader uses");
+    return E_INVALIDARG;
+  }
+  if (IsArray(binding.type) && !device_->vulkan().abilities().descriptor_arrays) {
+    Explain("arrays of descriptors need resource binding tier 2");
+    return E_INVALIDARG;
+  }
+  const BoundRegister bound{
+      .registers = binding.registers,
+      .place = binding.place,
+      .type = binding.type,
+      .dimension = binding.dimension,
+      .is_float = binding.components == shader::ComponentType::kFloat,
+      .size = std::max(binding.size, kSmallestBuffer),
+      .source = *source,
+  };
+  if (const uint32_t size = PushedSize(binding.type)) {
+    pushed_.push_back(bound);
+    shape_.has_arrays |= IsArray(binding.type);
+    shape_.push_stages |= StageBit(stage);
+    shape_.push_size = std::max(shape_.push_size, binding.place + size);
+  } else {
+    descriptors_.push_back(bound);
+    shape_.bindings.push_back({DescriptorTypeOf(binding.type), StageBit(stage)});
+  }
   return S_OK;
 }
 
@@ -318,54 +344,13 @@ HRESULT Pipeline::ReadInputLayout(const D3D12_INPUT_LAYOUT_DESC& layout) {
   return S_OK;
 }
 
-HRESULT Pipeline::CreateLayouts() {
-  const VulkanDevice& vulkan = device_->vulkan();
-  const uint32_t push_size =
-      static_cast<uint32_t>(raw_buffers_.size() * sizeof(shader::BufferRange));
-  if (push_size > vulkan.limits().maxPushConstantsSize) {
-    Explain("a pipeline's shaders use too many raw buffers");
+HRESULT Pipeline::FindLayout() {
+  if (shape_.push_size > std::min(device_->vulkan().limits().maxPushConstantsSize, kLargestPush)) {
+    Explain("a pipeline's shaders use too many raw buffers and indexed ranges");
     return E_INVALIDARG;
   }
-  std::vector<VkDescriptorSetLayoutBinding> bindings;
-  std::vector<VkDescriptorUpdateTemplateEntry> entries;
-  for (const BoundRegister& descriptor : descriptors_) {
-    const VkDescriptorType type = DescriptorTypeOf(descriptor.type);
-    bindings.push_back({descriptor.place, type, 1, descriptor.stage, nullptr});
-    entries.push_back({descriptor.place, 0, 1, type, descriptor.place * sizeof(DescriptorData),
-                       sizeof(DescriptorData)});
-  }
-  const VkDescriptorSetLayoutCreateInfo set_info{
-      .sType = VK_STRUCTURE_TYPE_DESCRIPTOR_SET_LAYOUT_CREATE_INFO,
-      .bindingCount = static_cast<uint32_t>(bindings.size()),
-      .pBindings = bindings.data(),
-  };
-  if (vkCreateDescriptorSetLayout(vulkan, &set_info, nullptr, &set_layout_) != VK_SUCCESS) {
-    return E_OUTOFMEMORY;
-  }
-  if (!entries.empty()) {
-    const VkDescriptorUpdateTemplateCreateInfo template_info{
-        .sType = VK_STRUCTURE_TYPE_DESCRIPTOR_UPDATE_TEMPLATE_CREATE_INFO,
-        .descriptorUpdateEntryCount = static_cast<uint32_t>(entries.size()),
-        .pDescriptorUpdateEntries = entries.data(),
-        .templateType = VK_DESCRIPTOR_UPDATE_TEMPLATE_TYPE_DESCRIPTOR_SET,
-        .descriptorSetLayout = set_layout_,
-    };
-    if (vkCreateDescriptorUpdateTemplate(vulkan, &template_info, nullptr, &set_template_) !=
-        VK_SUCCESS) {
-      return E_OUTOFMEMORY;
-    }
-  }
-  const VkPushConstantRange push{push_stages_, 0, push_size};
-  const VkPipelineLayoutCreateInfo layout_info{
-      .sType = VK_STRUCTURE_TYPE_PIPELINE_LAYOUT_CREATE_INFO,
-      .setLayoutCount = 1,
-      .pSetLayouts = &set_layout_,
-      .pushConstantRangeCount = push_size ? 1u : 0u,
-      .pPushConstantRanges = &push,
-  };
-  return vkCreatePipelineLayout(vulkan, &layout_info, nullptr, &layout_) == VK_SUCCESS
-             ? S_OK
-             : E_OUTOFMEMORY;
+  layout_ = device_->layouts().Find(shape_);
+  return layout_ ? S_OK : E_OUTOFMEMORY;
 }
 
 VkPipeline Pipeline::For(const TargetFormats& targets) {
@@ -486,7 +471,7 @@ VkPipeline Pipeline::CreateVariant(const TargetFormats& targets) const {
       .pDepthStencilState = &fixed_functions_.depth_stencil,
       .pColorBlendState = &blend,
       .pDynamicState = &dynamic,
-      .layout = layout_,
+      .layout = layout_->handle(),
   };
   VkPipeline pipeline = VK_NULL_HANDLE;
   vkCreateGraphicsPipelines(vulkan, VK_NULL_HANDLE, 1, &info, nullptr, &pipeline);

@@ -8,6 +8,7 @@
 
 #include "com_object.h"
 #include "fixed_functions.h"
+#include "layouts.h"
 #include "root_signature.h"
 #include "shader/translator.h"
 
@@ -17,9 +18,8 @@ class Device;
 
 // A register that a shader uses.
 struct BoundRegister {
-  VkShaderStageFlagBits stage;
   shader::RegisterClass registers;
-  uint32_t place;  // in the descriptor set; of a raw buffer in the push constants
+  uint32_t place;  // in the descriptor set, or in the push constants
   shader::BindingType type;
   shader::ViewDimension dimension;
   bool is_float;
@@ -27,12 +27,7 @@ struct BoundRegister {
   Source source;
 };
 
-// One descriptor in the form that a set is written from.
-union DescriptorData {
-  VkDescriptorImageInfo image;
-  VkDescriptorBufferInfo buffer;
-  VkBufferView texels;
-};
+inline constexpr uint32_t kLargestPush = 256;
 
 // What a pipeline draws to. Undefined formats stand for targets that are not there.
 struct TargetFormats {
@@ -55,12 +50,9 @@ class Pipeline final : public NamedObject<ID3D12PipelineState> {
 
   // Descriptors are in the order of their places, without gaps.
   std::span<const BoundRegister> descriptors() const { return descriptors_; }
-  std::span<const BoundRegister> raw_buffers() const { return raw_buffers_; }
-  VkShaderStageFlags push_stages() const { return push_stages_; }
-
-  VkPipelineLayout layout() const { return layout_; }
-  VkDescriptorSetLayout set_layout() const { return set_layout_; }
-  VkDescriptorUpdateTemplate set_template() const { return set_template_; }
+  // Raw buffers, and ranges that shaders index.
+  std::span<const BoundRegister> pushed() const { return pushed_; }
+  const Layout& layout() const { return *layout_; }
 
   // Null when the driver fails. The usual targets' pipeline is there from the start.
   VkPipeline For(const TargetFormats& targets);
@@ -78,9 +70,10 @@ class Pipeline final : public NamedObject<ID3D12PipelineState> {
   ~Pipeline() override;
 
   HRESULT AddStage(shader::Stage stage, const D3D12_SHADER_BYTECODE& code);
+  HRESULT AddBinding(shader::Stage stage, const shader::Binding& binding);
   HRESULT Link();
   HRESULT ReadInputLayout(const D3D12_INPUT_LAYOUT_DESC& layout);
-  HRESULT CreateLayouts();
+  HRESULT FindLayout();
   VkPipeline CreateVariant(const TargetFormats& targets) const;
 
   struct StageCode {
@@ -94,11 +87,9 @@ class Pipeline final : public NamedObject<ID3D12PipelineState> {
   std::vector<StageCode> stages_;
 
   std::vector<BoundRegister> descriptors_;
-  std::vector<BoundRegister> raw_buffers_;
-  VkShaderStageFlags push_stages_ = 0;
-  VkDescriptorSetLayout set_layout_ = VK_NULL_HANDLE;
-  VkDescriptorUpdateTemplate set_template_ = VK_NULL_HANDLE;
-  VkPipelineLayout layout_ = VK_NULL_HANDLE;
+  std::vector<BoundRegister> pushed_;
+  LayoutShape shape_;
+  const Layout* layout_ = nullptr;
 
   TargetFormats targets_;
   FixedFunctions fixed_functions_;

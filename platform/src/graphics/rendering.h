@@ -19,12 +19,15 @@ struct Attachments {
   VkImageView depth_stencil = VK_NULL_HANDLE;
   bool has_stencil = false;
   VkExtent2D extent{};
+  VkSampleCountFlagBits
+      samples{};  // all draws of one rendering have the same, also without targets
 
   // Whether rendering to these reaches all of the target.
   bool Cover(const TargetView& target) const;
   friend bool operator==(const Attachments& a, const Attachments& b) {
     return a.colors == b.colors && a.depth_stencil == b.depth_stencil &&
-           a.extent.width == b.extent.width && a.extent.height == b.extent.height;
+           a.extent.width == b.extent.width && a.extent.height == b.extent.height &&
+           a.samples == b.samples;
   }
 };
 

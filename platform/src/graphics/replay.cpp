@@ -69,6 +69,7 @@ VkClearValue ClearValueOf(const float* color, shader::ComponentType components) 
 
 Replay::Replay(Device& device, Submission& submission)
     : device_(device),
+      submission_(submission),
       commands_(submission.commands()),
       failed_(!InitializeNewMemory(device, submission)),
       rendering_(commands_),
@@ -92,7 +93,7 @@ void Replay::Run(const CommandStream& list) {
         Copy(commands_, rendering_, at.Get<command::CopyBuffer>());
         break;
       case Op::kCopyTexture:
-        Copy(commands_, rendering_, at.Get<command::CopyTexture>());
+        Do(at.Get<command::CopyTexture>());
         break;
       case Op::kCopyResource:
         Copy(commands_, rendering_, at.Get<command::CopyResource>());
@@ -197,6 +198,13 @@ void Replay::ResetState() {
   draw_state_changed_ = true;
 }
 
+void Replay::Do(const command::CopyTexture& copy) {
+  if (!TexelPairs::AreExpandedBy(copy)) return Copy(commands_, rendering_, copy);
+  failed_ |= !device_.texel_pairs().Copy(submission_, rendering_, copy);
+  bound_compute_ = VK_NULL_HANDLE;
+  root_arguments_.ForgetPushed();
+}
+
 // Targets
 
 void Replay::Do(const command::SetTargets& set, const Descriptor* views) {
@@ -227,15 +235,30 @@ void Replay::Do(const command::ClearDepthStencil& clear, const D3D12_RECT* recta
 // Draws and dispatches
 
 bool Replay::PrepareDraw() {
-  if (!pipeline_ || pipeline_->is_compute() || !root_arguments_.HasSignature(false)) return false;
-  if (viewport_.Width <= 0 || viewport_.Height <= 0) return false;
+  if (!pipeline_ || pipeline_->is_compute() || !root_arguments_.CanBind(*pipeline_)) return false;
+  if (draw_state_changed_ && !HasViewport()) return false;
   if (TopologyOf(topology_).type != pipeline_->topology_type()) return false;
   if (targets_changed_ && !BindPipeline()) return false;
-  if (!has_attachments_) attachments_.extent = DrawnExtent();
+  if (!has_attachments_) attachments_.extent = GrowDrawnExtent();
   rendering_.RenderTo(attachments_);
   if (draw_state_changed_) SetDrawState();
   if (vertex_buffers_changed_) BindVertexBuffers();
   return BindRootArguments();
+}
+
+bool Replay::HasViewport() const {
+  if (!(viewport_.Width > 0 && viewport_.Height > 0)) return false;
+  const VkPhysicalDeviceLimits& limits = device_.vulkan().limits();
+  const auto fits = [&](float start, float size, uint32_t largest) {
+    return size <= largest && start >= limits.viewportBoundsRange[0] &&
+           start + size <= limits.viewportBoundsRange[1];
+  };
+  if (fits(viewport_.TopLeftX, viewport_.Width, limits.maxViewportDimensions[0]) &&
+      fits(viewport_.TopLeftY, viewport_.Height, limits.maxViewportDimensions[1])) {
+    return true;
+  }
+  Explain("a draw is dropped: its viewport is too large for the driver");
+  return false;
 }
 
 // The pipeline's form depends on what it draws to.
@@ -255,12 +278,13 @@ bool Replay::BindPipeline() {
     bound_graphics_ = variant;
   }
   targets_changed_ = false;
+  draw_state_changed_ = true;  // the scissor ends with the targets
   return true;
 }
 
 // A draw renders to those of the bound targets that its pipeline knows.
 bool Replay::ChooseTargets(TargetFormats& formats) {
-  attachments_ = {.extent = {~0u, ~0u}};
+  attachments_ = {.extent = {~0u, ~0u}, .samples = pipeline_->samples()};
   has_attachments_ = false;
   const auto attach = [&](const TargetView& target, VkImageView& view, VkFormat& format) {
     view = target.view;
@@ -279,12 +303,14 @@ bool Replay::ChooseTargets(TargetFormats& formats) {
   return attach(depth_stencil_, attachments_.depth_stencil, formats.depth_stencil);
 }
 
-// Without targets, draws are there for what their shaders write to buffers.
-VkExtent2D Replay::DrawnExtent() const {
+// Without targets, draws are there for what their shaders write to buffers. Their area never
+// shrinks, since rendering has to begin anew with each.
+VkExtent2D Replay::GrowDrawnExtent() {
   const VkPhysicalDeviceLimits& limits = device_.vulkan().limits();
   const VkRect2D area = Clip(scissor_, {limits.maxFramebufferWidth, limits.maxFramebufferHeight});
-  return {std::max(area.offset.x + area.extent.width, 1u),
-          std::max(area.offset.y + area.extent.height, 1u)};
+  drawn_extent_ = {std::max(area.offset.x + area.extent.width, drawn_extent_.width),
+                   std::max(area.offset.y + area.extent.height, drawn_extent_.height)};
+  return drawn_extent_;
 }
 
 bool Replay::BindRootArguments() {
@@ -306,8 +332,7 @@ void Replay::SetDrawState() {
     vkCmdSetViewport(commands_, 0, 1, &viewport);
     set_viewport_ = viewport;
   }
-  constexpr uint32_t kFar = 32768;
-  const VkRect2D scissor = Clip(scissor_, {kFar, kFar});
+  const VkRect2D scissor = Clip(scissor_, attachments_.extent);
   if (!set_scissor_ || std::memcmp(&*set_scissor_, &scissor, sizeof scissor)) {
     vkCmdSetScissor(commands_, 0, 1, &scissor);
     set_scissor_ = scissor;
@@ -381,7 +406,7 @@ void Replay::Do(const command::DrawIndexed& draw) {
 }
 
 void Replay::Do(const command::Dispatch& dispatch) {
-  if (!pipeline_ || !pipeline_->is_compute() || !root_arguments_.HasSignature(true) ||
+  if (!pipeline_ || !pipeline_->is_compute() || !root_arguments_.CanBind(*pipeline_) ||
       !dispatch.x || !dispatch.y || !dispatch.z) {
     return;
   }

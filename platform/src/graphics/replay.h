@@ -30,6 +30,7 @@ class Replay {
   void Do(const command::Draw& draw);
   void Do(const command::DrawIndexed& draw);
   void Do(const command::Dispatch& dispatch);
+  void Do(const command::CopyTexture& copy);
   void Do(const command::SetTargets& set, const Descriptor* views);
   void Do(const command::ClearDepthStencil& clear, const D3D12_RECT* rectangles);
   void Do(const command::ClearTarget& clear, const D3D12_RECT* rectangles);
@@ -40,15 +41,17 @@ class Replay {
 
   // False when there is nothing to draw with or to.
   bool PrepareDraw();
+  bool HasViewport() const;
   bool BindPipeline();
   bool ChooseTargets(TargetFormats& formats);
-  VkExtent2D DrawnExtent() const;
+  VkExtent2D GrowDrawnExtent();
   bool BindRootArguments();
   void SetDrawState();
   void BindVertexBuffers();
   bool BindIndexBuffer(uint32_t start, uint32_t& count);
 
   Device& device_;
+  Submission& submission_;
   VkCommandBuffer commands_;
   bool failed_;
   Rendering rendering_;
@@ -76,6 +79,7 @@ class Replay {
   // What its draws render to.
   Attachments attachments_;
   bool has_attachments_ = false;
+  VkExtent2D drawn_extent_{1, 1};
 
   // What the driver has been given.
   VkPipeline bound_graphics_ = VK_NULL_HANDLE;

@@ -12,8 +12,8 @@ namespace platform::graphics {
 namespace {
 
 constexpr uint32_t kMaximumTextureSize = D3D12_REQ_TEXTURE2D_U_OR_V_DIMENSION;
-constexpr uint32_t kMaximumVolumeSize = 2048;
-constexpr uint32_t kMaximumLayers = 2048;
+constexpr uint32_t kMaximumVolumeSize = D3D12_REQ_TEXTURE3D_U_V_OR_W_DIMENSION;
+constexpr uint32_t kMaximumLayers = D3D12_REQ_TEXTURE2D_ARRAY_AXIS_DIMENSION;
 
 uint32_t LevelCount(const D3D12_RESOURCE_DESC& desc) {
   uint32_t size = std::max(static_cast<uint32_t>(desc.Width), desc.Height);
@@ -59,6 +59,9 @@ const char* Describe(const D3D12_RESOURCE_DESC& desc, ResourceShape& shape) {
       desc.DepthOrArraySize > (is_volume ? kMaximumVolumeSize : kMaximumLayers)) {
     return "a texture is too large";
   }
+  if (shape.format->is_paired() && (desc.Width % 2 || desc.Flags)) {
+    return "textures of texel pairs have an even width, and are only read";
+  }
   const uint32_t levels = LevelCount(desc);
   if (desc.MipLevels > levels) return "a texture has more mip levels than its size allows";
   if (desc.MipLevels == 0) shape.desc.MipLevels = static_cast<UINT16>(levels);
@@ -90,15 +93,16 @@ void CopyableFootprints(const ResourceShape& shape, UINT index, UINT count, UINT
     } else {
       const Subresource place = SubresourceAt(shape, index + i);
       const VkExtent3D extent = shape.Extent(place.level);
-      const uint32_t block = shape.format->block_size;
-      if (shape.format->has_stencil()) {
+      const Format& format = *shape.format;
+      if (format.has_stencil()) {
         footprint.Format = place.plane ? DXGI_FORMAT_R8_TYPELESS : DXGI_FORMAT_R32_TYPELESS;
       }
-      footprint.Width = static_cast<UINT>(RoundUp(extent.width, block));
-      footprint.Height = static_cast<UINT>(RoundUp(extent.height, block));
+      const uint32_t columns = format.ColumnsFor(extent.width);
+      rows = format.RowsFor(extent.height);
+      footprint.Width = columns * format.block_width;
+      footprint.Height = rows * format.block_height();
       footprint.Depth = extent.depth;
-      rows = footprint.Height / block;
-      row_size = uint64_t{footprint.Width / block} * shape.BlockBytes(place.plane);
+      row_size = uint64_t{columns} * shape.BlockBytes(place.plane);
     }
     footprint.RowPitch = static_cast<UINT>(RoundUp(row_size, D3D12_TEXTURE_DATA_PITCH_ALIGNMENT));
     offset = RoundUp(end, D3D12_TEXTURE_DATA_PLACEMENT_ALIGNMENT);
@@ -153,6 +157,21 @@ HRESULT Resource::Create(Device& device, const D3D12_HEAP_PROPERTIES& heap, D3D1
       device.Initialize({.buffer = resource->buffer_});
     }
   }
+  *result = std::move(resource);
+  return S_OK;
+}
+
+HRESULT Resource::CreateReserved(Device& device, const D3D12_RESOURCE_DESC& desc,
+                                 ComPtr<Resource>* result) {
+  ResourceShape shape;
+  if (Describe(desc, shape) || !shape.is_buffer() ||
+      !device.vulkan().abilities().reserved_buffers) {
+    Explain("only buffers can be reserved, and they need tiled resources");
+    return E_INVALIDARG;
+  }
+  ComPtr<Resource> resource = Make<Resource>(device, shape);
+  resource->buffer_ = Buffer::CreateReserved(device.memory(), desc.Width);
+  if (!resource->buffer_) return E_OUTOFMEMORY;
   *result = std::move(resource);
   return S_OK;
 }

@@ -1,4 +1,4 @@
-// Committed resources: buffers, and textures in two and three dimensions.
+// Resources: buffers, committed or reserved, and textures in two and three dimensions.
 #pragma once
 
 #include <memory>
@@ -43,6 +43,8 @@ class Resource final : public NamedObject<ID3D12Resource> {
  public:
   static HRESULT Create(Device& device, const D3D12_HEAP_PROPERTIES& heap, D3D12_HEAP_FLAGS flags,
                         const D3D12_RESOURCE_DESC& desc, ComPtr<Resource>* resource);
+  static HRESULT CreateReserved(Device& device, const D3D12_RESOURCE_DESC& desc,
+                                ComPtr<Resource>* resource);
 
   Resource(Device& device, const ResourceShape& shape);
 

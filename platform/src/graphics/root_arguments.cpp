@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
 #include "device.h"
 
@@ -14,6 +15,10 @@ template <class T>
 bool HaveSameBytes(const std::vector<T>& a, const std::vector<T>& b) {
   return a.size() == b.size() &&
          (a.empty() || !std::memcmp(a.data(), b.data(), a.size() * sizeof(T)));
+}
+
+constexpr VkPipelineBindPoint BindPointOf(bool is_compute) {
+  return is_compute ? VK_PIPELINE_BIND_POINT_COMPUTE : VK_PIPELINE_BIND_POINT_GRAPHICS;
 }
 
 }  // namespace
@@ -66,10 +71,14 @@ void RootArguments::Do(const command::SetRootConstants& set, const uint32_t* val
   root.has_changed = true;
 }
 
+const DescriptorHeap* RootArguments::HeapOf(shader::RegisterClass registers) const {
+  return registers == shader::RegisterClass::kSampler ? sampler_heap_ : view_heap_;
+}
+
 const Descriptor* RootArguments::FindDescriptor(const Root& root,
                                                 const BoundRegister& bound) const {
   if (bound.source.kind != Source::Kind::kTable) return nullptr;
-  const DescriptorHeap* heap = bound.type == BindingType::kSampler ? sampler_heap_ : view_heap_;
+  const DescriptorHeap* heap = HeapOf(bound.registers);
   const UINT64 table = root.arguments[bound.source.parameter];
   const Descriptor* descriptor = heap && table ? heap->Find(table, bound.source.offset) : nullptr;
   return descriptor && descriptor->is_alive() ? descriptor : nullptr;
@@ -141,10 +150,10 @@ DescriptorData RootArguments::Gather(Root& root, const BoundRegister& bound) {
       if (bound.source.kind == Source::Kind::kStaticSampler) {
         data.image.sampler = bound.source.sampler;
       } else if (descriptor && descriptor->kind == Descriptor::Kind::kSampler) {
-        data.image.sampler = descriptor->sampler;
+        data.image.sampler = descriptor->sampler->handle;
       }
       break;
-    case BindingType::kRawBuffer:
+    default:
       break;
   }
   return data;
@@ -168,45 +177,87 @@ shader::BufferRange RootArguments::GatherRawBuffer(const Root& root, const Bound
   return {descriptor->buffer.address, descriptor->buffer.size, 0};
 }
 
+// A table that is not set begins at the array's end, where every index is held.
+uint32_t RootArguments::GatherArrayStart(const Root& root, const BoundRegister& bound) const {
+  const DescriptorHeap& heap = *HeapOf(bound.registers);
+  const Descriptor* first = heap.Find(root.arguments[bound.source.parameter], bound.source.offset);
+  return first ? static_cast<uint32_t>(heap.IndexOf(first))
+               : shader::LengthOf(ArrayKindOf(bound.type));
+}
+
+bool RootArguments::CanBind(const Pipeline& pipeline) const {
+  if (!(pipeline.is_compute() ? compute_ : graphics_).signature) return false;
+  return std::ranges::all_of(pipeline.pushed(), [this](const BoundRegister& bound) {
+    return !IsArray(bound.type) || HeapOf(bound.registers);
+  });
+}
+
 bool RootArguments::Bind(const Pipeline& pipeline) {
   Root& root = RootOf(pipeline.is_compute());
-  const bool is_new_layout = root.pipeline != &pipeline;
-  if (!root.has_changed && !is_new_layout) return true;
+  const Layout& layout = pipeline.layout();
+  const bool has_changed = root.has_changed || root.pipeline != &pipeline;
+  if (root.layout != &layout) {
+    root.layout = &layout;
+    root.descriptors.clear();
+    root.arrays = {};
+  }
+  if (has_changed) {
+    if (!BindDescriptors(root, pipeline)) return false;
+    for (const BoundRegister& bound : pipeline.pushed()) {
+      if (IsArray(bound.type) && !BindArray(root, pipeline, bound)) return false;
+    }
+  }
+  if (layout.shape().push_size && (has_changed || pushed_for_ != &layout)) Push(root, pipeline);
+  root.pipeline = &pipeline;
+  root.has_changed = false;
+  return true;
+}
 
+bool RootArguments::BindDescriptors(Root& root, const Pipeline& pipeline) {
   gathered_.clear();
   for (const BoundRegister& bound : pipeline.descriptors()) {
     gathered_.push_back(Gather(root, bound));
   }
-  if (!gathered_.empty() && (is_new_layout || !HaveSameBytes(gathered_, root.descriptors))) {
-    const VkDescriptorSet set = submission_.AllocateSet(pipeline.set_layout());
-    if (!set) return false;
-    vkUpdateDescriptorSetWithTemplate(device_.vulkan(), set, pipeline.set_template(),
-                                      gathered_.data());
-    vkCmdBindDescriptorSets(
-        submission_.commands(),
-        pipeline.is_compute() ? VK_PIPELINE_BIND_POINT_COMPUTE : VK_PIPELINE_BIND_POINT_GRAPHICS,
-        pipeline.layout(), 0, 1, &set, 0, nullptr);
-    root.descriptors.swap(gathered_);
-  }
-
-  gathered_ranges_.clear();
-  for (const BoundRegister& bound : pipeline.raw_buffers()) {
-    gathered_ranges_.push_back(GatherRawBuffer(root, bound));
-  }
-  if (!gathered_ranges_.empty() &&
-      (is_new_layout || !HaveSameBytes(gathered_ranges_, root.raw_buffers))) {
-    vkCmdPushConstants(submission_.commands(), pipeline.layout(), pipeline.push_stages(), 0,
-                       static_cast<uint32_t>(gathered_ranges_.size() * sizeof(shader::BufferRange)),
-                       gathered_ranges_.data());
-    root.raw_buffers.swap(gathered_ranges_);
-    // Draws and dispatches share them.
-    Root& other = RootOf(!pipeline.is_compute());
-    other.raw_buffers.clear();
-    other.has_changed = true;
-  }
-  root.pipeline = &pipeline;
-  root.has_changed = false;
+  if (HaveSameBytes(gathered_, root.descriptors)) return true;
+  const Layout& layout = pipeline.layout();
+  const VkDescriptorSet set = submission_.TakeSet(layout);
+  if (!set) return false;
+  vkUpdateDescriptorSetWithTemplate(device_.vulkan(), set, layout.set_template(), gathered_.data());
+  vkCmdBindDescriptorSets(submission_.commands(), BindPointOf(pipeline.is_compute()),
+                          layout.handle(), 0, 1, &set, 0, nullptr);
+  root.descriptors.swap(gathered_);
   return true;
+}
+
+// What a submission reads was written before it began, so an array that is bound is up to date.
+bool RootArguments::BindArray(Root& root, const Pipeline& pipeline, const BoundRegister& bound) {
+  const shader::ArrayKind kind = ArrayKindOf(bound.type);
+  const DescriptorHeap* heap = HeapOf(bound.registers);
+  if (std::exchange(root.arrays[static_cast<size_t>(kind)], heap) == heap) return true;
+  const VkDescriptorSet set = device_.descriptor_arrays().SetOf(*heap, kind);
+  if (!set) return false;
+  vkCmdBindDescriptorSets(submission_.commands(), BindPointOf(pipeline.is_compute()),
+                          pipeline.layout().handle(), SetNumberOf(kind), 1, &set, 0, nullptr);
+  return true;
+}
+
+void RootArguments::Push(const Root& root, const Pipeline& pipeline) {
+  const Layout& layout = pipeline.layout();
+  bool differs = std::exchange(pushed_for_, &layout) != &layout;
+  const auto put = [&](uint32_t place, const auto& value) {
+    differs |= std::memcmp(&pushed_[place], &value, sizeof value) != 0;
+    std::memcpy(&pushed_[place], &value, sizeof value);
+  };
+  for (const BoundRegister& bound : pipeline.pushed()) {
+    if (IsArray(bound.type)) {
+      put(bound.place, GatherArrayStart(root, bound));
+    } else {
+      put(bound.place, GatherRawBuffer(root, bound));
+    }
+  }
+  if (!differs) return;
+  vkCmdPushConstants(submission_.commands(), layout.handle(), layout.shape().push_stages, 0,
+                     layout.shape().push_size, pushed_.data());
 }
 
 }  // namespace platform::graphics

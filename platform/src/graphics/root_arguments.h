@@ -24,9 +24,12 @@ class RootArguments {
   void Do(const command::SetRootArgument& set);
   void Do(const command::SetRootConstants& set, const uint32_t* values);
 
-  bool HasSignature(bool is_compute) const { return (is_compute ? compute_ : graphics_).signature; }
+  // Whether there are a root signature, and the heaps that the pipeline's shaders index.
+  bool CanBind(const Pipeline& pipeline) const;
   // False when the driver has no more memory.
   bool Bind(const Pipeline& pipeline);
+  // Somebody else has pushed constants.
+  void ForgetPushed() { pushed_for_ = nullptr; }
 
  private:
   struct Root {
@@ -39,13 +42,19 @@ class RootArguments {
 
     // What the driver has been given.
     const Pipeline* pipeline = nullptr;
+    const Layout* layout = nullptr;
     std::vector<DescriptorData> descriptors;
-    std::vector<shader::BufferRange> raw_buffers;
+    std::array<const DescriptorHeap*, shader::kArrayKinds> arrays{};
 
     void Reset(const RootSignature* new_signature);
   };
 
   Root& RootOf(bool is_compute) { return is_compute ? compute_ : graphics_; }
+  bool BindDescriptors(Root& root, const Pipeline& pipeline);
+  bool BindArray(Root& root, const Pipeline& pipeline, const BoundRegister& bound);
+  void Push(const Root& root, const Pipeline& pipeline);
+  const DescriptorHeap* HeapOf(shader::RegisterClass registers) const;
+  uint32_t GatherArrayStart(const Root& root, const BoundRegister& bound) const;
   DescriptorData Gather(Root& root, const BoundRegister& bound);
   VkDescriptorBufferInfo GatherConstants(Root& root, const BoundRegister& bound,
                                          const Descriptor* descriptor);
@@ -61,9 +70,11 @@ class RootArguments {
   const DescriptorHeap* view_heap_ = nullptr;
   const DescriptorHeap* sampler_heap_ = nullptr;
 
-  // Kept for their memory.
-  std::vector<DescriptorData> gathered_;
-  std::vector<shader::BufferRange> gathered_ranges_;
+  // Draws and dispatches share the push constants.
+  const Layout* pushed_for_ = nullptr;
+  std::array<uint8_t, kLargestPush> pushed_{};
+
+  std::vector<DescriptorData> gathered_;  // kept for its memory
 };
 
 }  // namespace platform::graphics

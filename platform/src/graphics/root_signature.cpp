@@ -176,6 +176,14 @@ HRESULT RootSignature::Create(Device& device, const void* blob, size_t size,
     return E_INVALIDARG;
   }
 
+  const bool has_unbounded = std::any_of(ranges.begin(), ranges.end(), [](const auto& range) {
+    return range.NumDescriptors == kUnbounded;
+  });
+  if (has_unbounded && !device.vulkan().abilities().descriptor_arrays) {
+    Explain("unbounded descriptor ranges need resource binding tier 2");
+    return E_INVALIDARG;
+  }
+
   ComPtr<RootSignature> signature = Make<RootSignature>();
   std::span<const D3D12_DESCRIPTOR_RANGE> table_ranges = ranges;
   uint32_t next_constant = 0;
@@ -207,8 +215,10 @@ HRESULT RootSignature::Create(Device& device, const void* blob, size_t size,
   }
   if (signature->constants_.size() > kMaximumRootSize) return E_INVALIDARG;
   for (const D3D12_STATIC_SAMPLER_DESC& sampler : samplers) {
-    const Source source{.kind = Source::Kind::kStaticSampler,
-                        .sampler = device.FindSampler(SamplerOf(sampler))};
+    // They are few, and stay in use for good.
+    const Sampler* found = device.samplers().Use(SamplerOf(sampler));
+    if (!found) return E_OUTOFMEMORY;
+    const Source source{.kind = Source::Kind::kStaticSampler, .sampler = found->handle};
     signature->ranges_.push_back({sampler.ShaderVisibility, RegisterClass::kSampler,
                                   sampler.RegisterSpace, sampler.ShaderRegister, 1, source});
   }
@@ -221,10 +231,6 @@ bool RootSignature::AddTable(std::span<const D3D12_DESCRIPTOR_RANGE> ranges,
   uint32_t end = 0;
   for (const D3D12_DESCRIPTOR_RANGE& range : ranges) {
     if (range.RangeType > D3D12_DESCRIPTOR_RANGE_TYPE_SAMPLER) return false;
-    if (range.NumDescriptors == kUnbounded) {
-      Explain("unbounded descriptor ranges need resource binding tier 2");
-      return false;
-    }
     source.offset = range.OffsetInDescriptorsFromTableStart == D3D12_DESCRIPTOR_RANGE_OFFSET_APPEND
                         ? end
                         : range.OffsetInDescriptorsFromTableStart;
@@ -239,6 +245,7 @@ std::optional<Source> RootSignature::Find(shader::Stage stage, RegisterClass reg
                                           uint32_t space, uint32_t register_index) const {
   for (const Range& range : ranges_) {
     if (range.registers != registers || range.space != space ||
+        register_index < range.first_register ||
         register_index - range.first_register >= range.count ||
         !IsVisible(range.visibility, stage)) {
       continue;

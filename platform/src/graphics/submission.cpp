@@ -84,11 +84,21 @@ VkResult Submission::Finish() {
   if (result != VK_SUCCESS) return result;
   vkResetFences(vulkan, 1, &fence_);
   result = vkResetCommandPool(vulkan, pool_, 0);
-  for (size_t i = 0; i < set_pools_used_; ++i) vkResetDescriptorPool(vulkan, set_pools_[i], 0);
-  set_pools_used_ = 0;
+  for (Sets& sets : sets_) sets.used = 0;
   constants_used_ = 0;
   kept_.clear();
   return result;
+}
+
+VkDescriptorSet Submission::TakeSet(const Layout& layout) {
+  if (layout.number() >= sets_.size()) sets_.resize(layout.number() + 1);
+  Sets& sets = sets_[layout.number()];
+  if (sets.used == sets.all.size()) {
+    const VkDescriptorSet set = AllocateSet(layout.set_layout());
+    if (!set) return VK_NULL_HANDLE;
+    sets.all.push_back(set);
+  }
+  return sets.all[sets.used++];
 }
 
 VkDescriptorSet Submission::AllocateSet(VkDescriptorSetLayout layout) {
@@ -98,16 +108,13 @@ VkDescriptorSet Submission::AllocateSet(VkDescriptorSetLayout layout) {
       .pSetLayouts = &layout,
   };
   VkDescriptorSet set = VK_NULL_HANDLE;
-  if (set_pools_used_ > 0) {
-    info.descriptorPool = set_pools_[set_pools_used_ - 1];
+  if (!set_pools_.empty()) {
+    info.descriptorPool = set_pools_.back();
     if (vkAllocateDescriptorSets(device_.vulkan(), &info, &set) == VK_SUCCESS) return set;
   }
-  if (set_pools_used_ == set_pools_.size()) {
-    const VkDescriptorPool pool = CreateSetPool(device_.vulkan());
-    if (!pool) return VK_NULL_HANDLE;
-    set_pools_.push_back(pool);
-  }
-  info.descriptorPool = set_pools_[set_pools_used_++];
+  info.descriptorPool = CreateSetPool(device_.vulkan());
+  if (!info.descriptorPool) return VK_NULL_HANDLE;
+  set_pools_.push_back(info.descriptorPool);
   return vkAllocateDescriptorSets(device_.vulkan(), &info, &set) == VK_SUCCESS ? set
                                                                                : VK_NULL_HANDLE;
 }

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "gpu_memory.h"
+#include "layouts.h"
 
 namespace platform::graphics {
 
@@ -22,8 +23,8 @@ class Submission {
   // Waits until all is done, and gives back what was kept for it.
   VkResult Finish();
 
-  // Null when the driver has no more memory.
-  VkDescriptorSet AllocateSet(VkDescriptorSetLayout layout);
+  // A first set for the layout, to be written whole. Null when the driver has no more memory.
+  VkDescriptorSet TakeSet(const Layout& layout);
 
   // A place for constants, as large as a root signature's can be.
   struct Constants {
@@ -36,7 +37,15 @@ class Submission {
   void Keep(std::shared_ptr<void> object) { kept_.push_back(std::move(object)); }
 
  private:
+  // Sets are kept: on some drivers a new one costs fifteen times as much as writing an old one.
+  struct Sets {
+    std::vector<VkDescriptorSet> all;
+    size_t used = 0;
+  };
+
   explicit Submission(Device& device) : device_(device) {}
+
+  VkDescriptorSet AllocateSet(VkDescriptorSetLayout layout);
 
   Device& device_;
   VkCommandPool pool_ = VK_NULL_HANDLE;
@@ -44,7 +53,7 @@ class Submission {
   VkFence fence_ = VK_NULL_HANDLE;
 
   std::vector<VkDescriptorPool> set_pools_;
-  size_t set_pools_used_ = 0;
+  std::vector<Sets> sets_;  // by the layout's number
   std::vector<std::shared_ptr<Buffer>> constants_;
   size_t constants_used_ = 0;  // slices of all buffers together
   std::vector<std::shared_ptr<void>> kept_;

@@ -16,7 +16,7 @@ HRESULT SwapChain::Create(CommandQueue& queue, HWND window, const DXGI_SWAP_CHAI
     Explain("a swap chain flips between buffers of one sample");
     return DXGI_ERROR_INVALID_CALL;
   }
-  ComPtr<SwapChain> swap_chain = Make<SwapChain>(queue);
+  ComPtr<SwapChain> swap_chain = Make<SwapChain>(queue, *window);
   swap_chain->window_ = WindowImages::Create(queue, *window, desc.Scaling);
   const HRESULT status = swap_chain->CreateBuffers(desc);
   if (FAILED(status)) return status;
@@ -24,9 +24,21 @@ HRESULT SwapChain::Create(CommandQueue& queue, HWND window, const DXGI_SWAP_CHAI
   return S_OK;
 }
 
-SwapChain::SwapChain(CommandQueue& queue) : queue_(&queue) {}
+SwapChain::SwapChain(CommandQueue& queue, PresentationSurface& surface)
+    : queue_(&queue), surface_(surface) {
+  surface_.SetFrameRepeater([this] { RepeatLastFrame(); });
+}
 
-SwapChain::~SwapChain() { queue_->Drain(); }
+SwapChain::~SwapChain() {
+  surface_.SetFrameRepeater(nullptr);
+  queue_->Drain();
+}
+
+// Nothing is drawn to that buffer before another one has been presented.
+void SwapChain::RepeatLastFrame() {
+  const std::lock_guard lock(present_lock_);
+  if (last_presented_) queue_->Present(*this, *last_presented_);
+}
 
 HRESULT SwapChain::CreateBuffers(const DXGI_SWAP_CHAIN_DESC1& desc) {
   constexpr UINT kMaximumBuffers = 16;
@@ -61,7 +73,11 @@ HRESULT SwapChain::Present(UINT sync_interval, UINT) {
   constexpr UINT kMaximumInterval = 4;
   if (sync_interval > kMaximumInterval) return DXGI_ERROR_INVALID_CALL;
   if (FAILED(queue_->device().GetDeviceRemovedReason())) return DXGI_ERROR_DEVICE_REMOVED;
-  queue_->Present(*this, current_);
+  {
+    const std::lock_guard lock(present_lock_);
+    queue_->Present(*this, current_);
+    last_presented_ = current_;
+  }
   current_ = (current_ + 1) % buffers_.size();
   if (sync_interval) {
     last_blank_ = std::max(last_blank_ + sync_interval, LastBlank() + 1);
@@ -85,6 +101,10 @@ HRESULT SwapChain::ResizeBuffers(UINT buffer_count, UINT width, UINT height, DXG
   if (is_used) {
     Explain("a swap chain is resized while its buffers are in use");
     return DXGI_ERROR_INVALID_CALL;
+  }
+  {
+    const std::lock_guard lock(present_lock_);
+    last_presented_.reset();
   }
   queue_->Drain();
   DXGI_SWAP_CHAIN_DESC1 desc = desc_;

@@ -3,6 +3,8 @@
 // frames can still be read.
 #pragma once
 
+#include <mutex>
+#include <optional>
 #include <vector>
 
 #include "com_object.h"
@@ -19,7 +21,7 @@ class SwapChain final : public ComObject<IDXGISwapChain3, IDXGISwapChain1> {
   static HRESULT Create(CommandQueue& queue, HWND window, const DXGI_SWAP_CHAIN_DESC1& desc,
                         ComPtr<SwapChain>* swap_chain);
 
-  explicit SwapChain(CommandQueue& queue);
+  SwapChain(CommandQueue& queue, PresentationSurface& surface);
 
   HRESULT Present(UINT sync_interval, UINT flags) override;
   HRESULT GetBuffer(UINT index, REFIID id, void** surface) override;
@@ -35,11 +37,15 @@ class SwapChain final : public ComObject<IDXGISwapChain3, IDXGISwapChain1> {
 
   // Leaves the present ones where it fails.
   HRESULT CreateBuffers(const DXGI_SWAP_CHAIN_DESC1& desc);
+  void RepeatLastFrame();
 
   ComPtr<CommandQueue> queue_;
+  PresentationSurface& surface_;
   DXGI_SWAP_CHAIN_DESC1 desc_{};
   std::vector<ComPtr<Resource>> buffers_;
   UINT current_ = 0;
+  std::mutex present_lock_;  // the window's thread repeats frames while another presents
+  std::optional<UINT> last_presented_;
   int64_t last_blank_ = 0;  // that a frame was shown at
   std::unique_ptr<WindowImages> window_;
 };

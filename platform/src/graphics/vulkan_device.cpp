@@ -3,18 +3,12 @@
 #include <malloc.h>
 
 #include <algorithm>
-#include <cstring>
+#include <utility>
 
 #include "diagnostics.h"
 
 namespace platform::graphics {
 namespace {
-
-bool HasExtension(const std::vector<VkExtensionProperties>& extensions, const char* name) {
-  return std::any_of(extensions.begin(), extensions.end(), [&](const auto& extension) {
-    return !std::strcmp(extension.extensionName, name);
-  });
-}
 
 // Every way to a window that the driver knows; the window layer chooses one of them.
 constexpr const char* kSurfaceExtensions[] = {
@@ -50,6 +44,7 @@ struct Features {
   VkPhysicalDeviceVulkan13Features vulkan13{
       .sType = VK_STRUCTURE_TYPE_PHYSICAL_DEVICE_VULKAN_1_3_FEATURES,
       .pNext = &robustness,
+      .robustImageAccess = true,
       .shaderDemoteToHelperInvocation = true,
       .synchronization2 = true,
       .dynamicRendering = true,
@@ -94,6 +89,46 @@ struct Features {
   };
 };
 
+// Those, and what one device has besides.
+struct EnabledFeatures : Features {
+  explicit EnabledFeatures(const Abilities& abilities) {
+    core.features.shaderStorageImageReadWithoutFormat = abilities.reads_any_storage;
+    robustness.robustBufferAccess2 = abilities.checks_buffer_bounds;
+    robustness.robustImageAccess2 = abilities.checks_image_bounds;
+    if (abilities.stencil_export) extensions.push_back(VK_EXT_SHADER_STENCIL_EXPORT_EXTENSION_NAME);
+    if (abilities.descriptor_arrays) {
+      core.features.shaderSampledImageArrayDynamicIndexing = true;
+      vulkan12.descriptorBindingSampledImageUpdateAfterBind = true;
+      vulkan12.descriptorBindingUpdateUnusedWhilePending = true;
+      vulkan12.descriptorBindingPartiallyBound = true;
+      vulkan12.runtimeDescriptorArray = true;
+    }
+    if (abilities.reserved_buffers) {
+      core.features.sparseBinding = true;
+      core.features.sparseResidencyBuffer = true;
+      core.features.sparseResidencyAliased = true;
+    }
+    if (abilities.ordered_views) Add(VK_EXT_FRAGMENT_SHADER_INTERLOCK_EXTENSION_NAME, interlock);
+    if (abilities.swizzles_borders) Add(VK_EXT_BORDER_COLOR_SWIZZLE_EXTENSION_NAME, swizzle);
+  }
+
+  void Add(const char* extension, auto& features) {
+    extensions.push_back(extension);
+    features.pNext = std::exchange(core.pNext, &features);
+  }
+
+  std::vector<const char*> extensions{std::begin(kDeviceExtensions), std::end(kDeviceExtensions)};
+  VkPhysicalDeviceFragmentShaderInterlockFeaturesEXT interlock{
+      .sType = VK_STRUCTURE_TYPE_PHYSICAL_DEVICE_FRAGMENT_SHADER_INTERLOCK_FEATURES_EXT,
+      .fragmentShaderPixelInterlock = true,
+  };
+  VkPhysicalDeviceBorderColorSwizzleFeaturesEXT swizzle{
+      .sType = VK_STRUCTURE_TYPE_PHYSICAL_DEVICE_BORDER_COLOR_SWIZZLE_FEATURES_EXT,
+      .borderColorSwizzle = true,
+      .borderColorSwizzleFromImage = true,
+  };
+};
+
 // Whether each feature that `wanted` names is in `offered`; both begin with the same header.
 template <class Struct>
 bool Covers(const Struct& offered, const Struct& wanted, size_t header) {
@@ -110,14 +145,6 @@ bool Covers(const Struct& offered, const Struct& wanted, size_t header) {
 constexpr VkQueueFlags kAllKinds = VK_QUEUE_GRAPHICS_BIT | VK_QUEUE_COMPUTE_BIT;
 
 constexpr size_t kChainHeader = sizeof(VkBaseOutStructure);
-
-std::vector<VkExtensionProperties> ExtensionsOf(VkPhysicalDevice device) {
-  uint32_t count = 0;
-  vkEnumerateDeviceExtensionProperties(device, nullptr, &count, nullptr);
-  std::vector<VkExtensionProperties> extensions(count);
-  vkEnumerateDeviceExtensionProperties(device, nullptr, &count, extensions.data());
-  return extensions;
-}
 
 bool IsUsable(VkPhysicalDevice device) {
   VkPhysicalDeviceProperties properties;
@@ -212,56 +239,52 @@ std::unique_ptr<VulkanDevice> VulkanDevice::Create(VkPhysicalDevice physical) {
   vkGetPhysicalDeviceQueueFamilyProperties(physical, &count, nullptr);
   std::vector<VkQueueFamilyProperties> families(count);
   vkGetPhysicalDeviceQueueFamilyProperties(physical, &count, families.data());
-  const auto family = std::find_if(families.begin(), families.end(), [](const auto& each) {
-    return (each.queueFlags & kAllKinds) == kAllKinds;
-  });
+  const auto find_family = [&](VkQueueFlags kinds) {
+    return std::find_if(families.begin(), families.end(),
+                        [&](const auto& each) { return (each.queueFlags & kinds) == kinds; });
+  };
+  const auto family = find_family(kAllKinds);
   if (family == families.end()) return nullptr;
 
   std::unique_ptr<VulkanDevice> device(new VulkanDevice);
   device->physical_ = physical;
   device->queue_family_ = static_cast<uint32_t>(family - families.begin());
 
-  const auto offered = ExtensionsOf(physical);
-  std::vector<const char*> extensions(std::begin(kDeviceExtensions), std::end(kDeviceExtensions));
-  device->has_stencil_export_ = HasExtension(offered, VK_EXT_SHADER_STENCIL_EXPORT_EXTENSION_NAME);
-  if (device->has_stencil_export_) {
-    extensions.push_back(VK_EXT_SHADER_STENCIL_EXPORT_EXTENSION_NAME);
-  }
-  if (VulkanInstance::Get().can_present() &&
-      HasExtension(offered, VK_KHR_SWAPCHAIN_EXTENSION_NAME)) {
-    extensions.push_back(VK_KHR_SWAPCHAIN_EXTENSION_NAME);
-  }
+  Abilities& abilities = device->abilities_ = AbilitiesOf(physical);
 
-  VkPhysicalDeviceFeatures optional;
-  vkGetPhysicalDeviceFeatures(physical, &optional);
-  device->reads_any_storage_ = optional.shaderStorageImageReadWithoutFormat;
-  Features features;
-  features.core.features.shaderStorageImageReadWithoutFormat = device->reads_any_storage_;
+  // Some drivers bind sparse memory only on a queue that does nothing else.
+  const auto binding_family = family->queueFlags & VK_QUEUE_SPARSE_BINDING_BIT
+                                  ? family
+                                  : find_family(VK_QUEUE_SPARSE_BINDING_BIT);
+  if (binding_family == families.end()) abilities.reserved_buffers = false;
   const float priority = 1;
-  const VkDeviceQueueCreateInfo queue{
+  std::vector<VkDeviceQueueCreateInfo> queues{{
       .sType = VK_STRUCTURE_TYPE_DEVICE_QUEUE_CREATE_INFO,
       .queueFamilyIndex = device->queue_family_,
       .queueCount = 1,
       .pQueuePriorities = &priority,
-  };
+  }};
+  if (abilities.reserved_buffers && binding_family != family) {
+    queues.push_back(queues.front());
+    queues.back().queueFamilyIndex = static_cast<uint32_t>(binding_family - families.begin());
+  }
+
+  EnabledFeatures features(abilities);
+  if (VulkanInstance::Get().can_present() &&
+      HasExtension(ExtensionsOf(physical), VK_KHR_SWAPCHAIN_EXTENSION_NAME)) {
+    features.extensions.push_back(VK_KHR_SWAPCHAIN_EXTENSION_NAME);
+  }
   const VkDeviceCreateInfo info{
       .sType = VK_STRUCTURE_TYPE_DEVICE_CREATE_INFO,
       .pNext = &features.core,
-      .queueCreateInfoCount = 1,
-      .pQueueCreateInfos = &queue,
-      .enabledExtensionCount = static_cast<uint32_t>(extensions.size()),
-      .ppEnabledExtensionNames = extensions.data(),
+      .queueCreateInfoCount = static_cast<uint32_t>(queues.size()),
+      .pQueueCreateInfos = queues.data(),
+      .enabledExtensionCount = static_cast<uint32_t>(features.extensions.size()),
+      .ppEnabledExtensionNames = features.extensions.data(),
   };
   if (vkCreateDevice(physical, &info, nullptr, &device->handle_) != VK_SUCCESS) return nullptr;
-  vkGetDeviceQueue(device->handle_, device->queue_family_, 0, &device->queue_);
-  VkPhysicalDeviceProperties properties;
-  vkGetPhysicalDeviceProperties(physical, &properties);
-  device->limits_ = properties.limits;
-  vkGetPhysicalDeviceMemoryProperties(physical, &device->memory_);
-  if (!(device->FeaturesOf(device->depth24_format_) &
-        VK_FORMAT_FEATURE_DEPTH_STENCIL_ATTACHMENT_BIT)) {
-    device->depth24_format_ = VK_FORMAT_D32_SFLOAT_S8_UINT;
-  }
+  vkGetDeviceQueue(device->handle_, queues.front().queueFamilyIndex, 0, &device->queue_);
+  vkGetDeviceQueue(device->handle_, queues.back().queueFamilyIndex, 0, &device->binding_queue_);
   return device;
 }
 
@@ -275,37 +298,6 @@ VkFormatFeatureFlags VulkanDevice::FeaturesOf(VkFormat format) const {
   VkFormatProperties properties;
   vkGetPhysicalDeviceFormatProperties(physical_, format, &properties);
   return properties.optimalTilingFeatures;
-}
-
-std::optional<uint32_t> VulkanDevice::FindMemoryType(uint32_t types, VkMemoryPropertyFlags wanted,
-                                                     VkMemoryPropertyFlags preferred) const {
-  for (const VkMemoryPropertyFlags flags : {wanted | preferred, wanted}) {
-    for (uint32_t i = 0; i < memory_.memoryTypeCount; ++i) {
-      if (types >> i & 1 && (memory_.memoryTypes[i].propertyFlags & flags) == flags) return i;
-    }
-  }
-  return std::nullopt;
-}
-
-VkDeviceMemory VulkanDevice::Allocate(const VkMemoryRequirements& needs,
-                                      VkMemoryPropertyFlags wanted,
-                                      VkMemoryPropertyFlags preferred) const {
-  const auto type = FindMemoryType(needs.memoryTypeBits, wanted, preferred);
-  if (!type || needs.size > memory_.memoryHeaps[memory_.memoryTypes[*type].heapIndex].size) {
-    return VK_NULL_HANDLE;
-  }
-  const VkMemoryAllocateFlagsInfo flags{
-      .sType = VK_STRUCTURE_TYPE_MEMORY_ALLOCATE_FLAGS_INFO,
-      .flags = VK_MEMORY_ALLOCATE_DEVICE_ADDRESS_BIT,
-  };
-  const VkMemoryAllocateInfo info{
-      .sType = VK_STRUCTURE_TYPE_MEMORY_ALLOCATE_INFO,
-      .pNext = &flags,
-      .allocationSize = needs.size,
-      .memoryTypeIndex = *type,
-  };
-  VkDeviceMemory memory = VK_NULL_HANDLE;
-  return vkAllocateMemory(handle_, &info, nullptr, &memory) == VK_SUCCESS ? memory : VK_NULL_HANDLE;
 }
 
 VkResult VulkanDevice::Submit(VkCommandBuffer commands, VkSemaphore wait, VkSemaphore signal,
@@ -323,6 +315,21 @@ VkResult VulkanDevice::Submit(VkCommandBuffer commands, VkSemaphore wait, VkSema
   };
   const std::lock_guard lock(queue_lock_);
   return vkQueueSubmit(queue_, 1, &submit, fence);
+}
+
+// The driver keeps no order between binding and other work, not even on one queue.
+VkResult VulkanDevice::BindSparse(VkBuffer buffer, std::span<const VkSparseMemoryBind> binds) {
+  const VkSparseBufferMemoryBindInfo of_buffer{buffer, static_cast<uint32_t>(binds.size()),
+                                               binds.data()};
+  const VkBindSparseInfo info{
+      .sType = VK_STRUCTURE_TYPE_BIND_SPARSE_INFO,
+      .bufferBindCount = 1,
+      .pBufferBinds = &of_buffer,
+  };
+  const std::lock_guard lock(queue_lock_);
+  VkResult result = vkQueueWaitIdle(queue_);
+  if (result == VK_SUCCESS) result = vkQueueBindSparse(binding_queue_, 1, &info, VK_NULL_HANDLE);
+  return result == VK_SUCCESS ? vkQueueWaitIdle(binding_queue_) : result;
 }
 
 void VulkanDevice::WaitIdle() {

@@ -5,8 +5,10 @@
 
 #include <memory>
 #include <mutex>
-#include <optional>
+#include <span>
 #include <vector>
+
+#include "abilities.h"
 
 namespace platform::graphics {
 
@@ -36,27 +38,21 @@ class VulkanDevice {
 
   operator VkDevice() const { return handle_; }
   VkPhysicalDevice physical() const { return physical_; }
-  const VkPhysicalDeviceLimits& limits() const { return limits_; }
+  const Abilities& abilities() const { return abilities_; }
+  const VkPhysicalDeviceLimits& limits() const { return abilities_.limits; }
   uint32_t queue_family() const { return queue_family_; }
-  bool has_stencil_export() const { return has_stencil_export_; }
-  // Whether shaders can read unordered access views of more than the formats of one 32-bit value.
-  bool reads_any_storage() const { return reads_any_storage_; }
 
   VkFormatFeatureFlags FeaturesOf(VkFormat format) const;
   // Some drivers have no 24-bit depth: more bits stand in for it.
   VkFormat Offered(VkFormat format) const {
-    return format == VK_FORMAT_D24_UNORM_S8_UINT ? depth24_format_ : format;
+    const bool is_missing = format == VK_FORMAT_D24_UNORM_S8_UINT && !abilities_.depth24;
+    return is_missing ? VK_FORMAT_D32_SFLOAT_S8_UINT : format;
   }
-
-  // The first memory type with all wanted properties, with the preferred ones where possible.
-  std::optional<uint32_t> FindMemoryType(uint32_t types, VkMemoryPropertyFlags wanted,
-                                         VkMemoryPropertyFlags preferred) const;
-  // Null when there is not enough. Freed by vkFreeMemory.
-  VkDeviceMemory Allocate(const VkMemoryRequirements& needs, VkMemoryPropertyFlags wanted,
-                          VkMemoryPropertyFlags preferred) const;
 
   VkResult Submit(VkCommandBuffer commands, VkSemaphore wait, VkSemaphore signal, VkFence fence);
   VkResult Present(VkSwapchainKHR swap_chain, uint32_t image, VkSemaphore wait);
+  // After all that was submitted before; done when it returns.
+  VkResult BindSparse(VkBuffer buffer, std::span<const VkSparseMemoryBind> binds);
   void WaitIdle();
 
  private:
@@ -64,14 +60,11 @@ class VulkanDevice {
 
   VkPhysicalDevice physical_ = VK_NULL_HANDLE;
   VkDevice handle_ = VK_NULL_HANDLE;
-  VkPhysicalDeviceLimits limits_{};
-  VkPhysicalDeviceMemoryProperties memory_{};
+  Abilities abilities_{};
   uint32_t queue_family_ = 0;
-  bool has_stencil_export_ = false;
-  bool reads_any_storage_ = false;
-  VkFormat depth24_format_ = VK_FORMAT_D24_UNORM_S8_UINT;
-  std::mutex queue_lock_;
+  std::mutex queue_lock_;  // of both
   VkQueue queue_ = VK_NULL_HANDLE;
+  VkQueue binding_queue_ = VK_NULL_HANDLE;  // mostly the same
 };
 
 }  // namespace platform::graphics

@@ -9,6 +9,7 @@
 #include "zub/kernel/system_modules.h"
 #include "zub/ui/graphics_provider.h"
 #include "zub/ui/key_bindings.h"
+#include "zub/ui/presenter.h"
 
 namespace zub {
 namespace {
@@ -44,12 +45,19 @@ void Register(const OverlayBind& bind, std::function<void()> action) {
   ui::RegisterBind(bind.name, bind.default_key, bind.description, std::move(action));
 }
 
+// Every overlay gets a copy, so its meter starts when it opens.
+ui::DebugOverlayDialog::StatsSource CountFramesOf(const ui::Presenter& presenter) {
+  return [&presenter, meter = ui::FrameRateMeter()]() mutable {
+    return meter.Measure(presenter.publish_count(), ui::FrameRateMeter::Clock::now());
+  };
+}
+
 }  // namespace
 
 bool ZubApp::SetupPresentation() {
   runtime_config_.graphics_system = graphics::MakeGraphicsSystem();
   runtime_config_.audio_system_factory = audio::MakeAudioSystem;
-  runtime_config_.input_system_factory = input::MakeInputSystem;
+  runtime_config_.input_system_factory = input::InputSystem::Create;
   runtime_config_.post_init_hook = InstallSystemModules;
   OnPreSetup(runtime_config_);
 
@@ -90,6 +98,7 @@ void ZubApp::SetupOverlays(ui::GraphicsProvider& provider, ui::Presenter& presen
   imgui_drawer_->AttachPresenter(&presenter);
   imgui_drawer_->AttachImmediateDrawer(immediate_drawer_.get());
 
+  if (!debug_overlay_stats_source_) debug_overlay_stats_source_ = CountFramesOf(presenter);
   Register(kDebugOverlayBind, [this] { ToggleDebugOverlay(); });
   Register(kConsoleBind, [this] { ToggleConsole(); });
   Register(kSettingsBind, [this] { ToggleSettings(); });
@@ -113,7 +122,13 @@ void ZubApp::TakeDownOverlays() {
   }
 }
 
-void ZubApp::NoteOverlays() { has_overlay_ = debug_overlay_ || console_ || settings_; }
+void ZubApp::NoteOverlays() {
+  has_overlay_ = debug_overlay_ || console_ || settings_;
+  // The frame rate is there to be watched while playing.
+  if (runtime_ && runtime_->input_system()) {
+    runtime_->input_system()->SetOverlayOpen(console_ || settings_);
+  }
+}
 
 void ZubApp::ToggleDebugOverlay() {
   if (debug_overlay_) {

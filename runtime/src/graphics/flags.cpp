@@ -1,21 +1,16 @@
 // Settings of the picture that the GPU draws.
 
-#include "zub/core/flags.h"
+#include "zub/graphics/flags.h"
 
-using zub::cvar::Lifecycle;
-
+ZUB_FLAG_BOOL(gpu_allow_invalid_fetch_constants, false, "GPU", "Allow invalid fetch constants");
+ZUB_FLAG_BOOL(native_2x_msaa, true, "GPU", "Enable native 2x MSAA");
+ZUB_FLAG_BOOL(depth_float24_round, false, "GPU", "Round float24 depth values");
+ZUB_FLAG_BOOL(depth_float24_convert_in_pixel_shader, false, "GPU",
+              "Convert float24 depth in pixel shader");
+ZUB_FLAG_BOOL(depth_transfer_not_equal_test, true, "GPU", "Use not-equal test for depth transfer");
 ZUB_FLAG_BOOL(gamma_render_target_as_unorm16, true, "GPU",
               "Use R16G16B16A16_UNORM for gamma render targets (more accurate than sRGB)");
-
-// The picture is drawn with this many times the guest's pixels.
-ZUB_FLAG_INT32(draw_resolution_scale_x, 1, "GPU", "Draw resolution scale X (1 = no scaling)")
-    .range(1, 8)
-    .lifecycle(Lifecycle::kRequiresRestart);
-ZUB_FLAG_INT32(draw_resolution_scale_y, 1, "GPU", "Draw resolution scale Y (1 = no scaling)")
-    .range(1, 8)
-    .lifecycle(Lifecycle::kRequiresRestart);
-ZUB_FLAG_INT32(resolution_scale, 1, "GPU",
-               "Draw resolution scale for both X and Y axes (same as setting "
-               "draw_resolution_scale_x and draw_resolution_scale_y)")
-    .range(1, 8)
-    .lifecycle(Lifecycle::kRequiresRestart);
+ZUB_FLAG_STRING(dump_shaders, "", "GPU", "Path to dump shaders to");
+ZUB_FLAG_BOOL(
+    use_fuzzy_alpha_epsilon, false, "GPU",
+    "Use approximate compare for alpha test values to prevent flickering on NVIDIA graphics cards");

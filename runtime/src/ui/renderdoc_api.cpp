@@ -7,16 +7,16 @@ namespace {
 
 constexpr int kApiVersion = 10000;  // 1.0.0
 
-using GetApiFunction = int (*)(int version, void** functions);
-
 }  // namespace
 
 std::unique_ptr<RenderDocAPI> RenderDocAPI::CreateIfConnected() {
   HostLibrary library;
-  if (!library.Load(u"renderdoc.dll")) return nullptr;
-  const auto get_api = library.GetProc<GetApiFunction>("RENDERDOC_GetAPI");
+  int (*get_api)(int version, void** functions) = nullptr;
   void* functions = nullptr;
-  if (!get_api || !get_api(kApiVersion, &functions) || !functions) return nullptr;
+  if (!library.Load(platform::kRenderDocLibrary) || !library.GetProc("RENDERDOC_GetAPI", get_api) ||
+      !get_api(kApiVersion, &functions) || !functions) {
+    return nullptr;
+  }
   ZUB_INFO(Core, "RenderDoc API initialized");
   return std::unique_ptr<RenderDocAPI>(new RenderDocAPI(std::move(library)));
 }

@@ -252,11 +252,11 @@ void Window::RequestFocus() {
   if (IsOpenOrClosing() && !has_focus_) ApplyFocus();
 }
 
-void Window::AttachPresenter(Presenter* presenter) {
+void Window::AttachPresenter(WindowPresenter* presenter) {
   if (presenter == presenter_) return;
   WindowDestructionReceiver receiver(this);
   // Forgotten first: the presenter answers by telling the window that it leaves it.
-  if (Presenter* old_presenter = std::exchange(presenter_, nullptr)) {
+  if (WindowPresenter* old_presenter = std::exchange(presenter_, nullptr)) {
     old_presenter->AttachWindowSurfaceFromUIThread(nullptr, nullptr);
     if (receiver.IsWindowDestroyed()) return;
     presenter_surface_.reset();
@@ -353,6 +353,10 @@ void Window::OnMouseUp(MouseEvent& event, WindowDestructionReceiver& receiver) {
 
 void Window::OnMouseWheel(MouseEvent& event, WindowDestructionReceiver& receiver) {
   DispatchToInputListeners(&WindowInputListener::OnMouseWheel, event, receiver);
+}
+
+void Window::OnMouseLeave(MouseEvent& event, WindowDestructionReceiver& receiver) {
+  DispatchToInputListeners(&WindowInputListener::OnMouseLeave, event, receiver);
 }
 
 void Window::OnRawMouseMove(RawMouseEvent& event, WindowDestructionReceiver& receiver) {

@@ -99,6 +99,12 @@ TestDevice::TestDevice() : event_(CreateEventW(nullptr, FALSE, FALSE, nullptr)) 
 
 TestDevice::~TestDevice() { CloseHandle(event_); }
 
+D3D12_FEATURE_DATA_D3D12_OPTIONS TestDevice::Options() const {
+  D3D12_FEATURE_DATA_D3D12_OPTIONS options{};
+  device->CheckFeatureSupport(D3D12_FEATURE_D3D12_OPTIONS, &options, sizeof options);
+  return options;
+}
+
 ComPtr<ID3D12Resource> TestDevice::CreateBuffer(D3D12_HEAP_TYPE heap, UINT64 size,
                                                 D3D12_RESOURCE_FLAGS flags) {
   const D3D12_HEAP_PROPERTIES properties{.Type = heap};

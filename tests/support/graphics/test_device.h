@@ -64,6 +64,7 @@ class TestDevice {
   ~TestDevice();
 
   ID3D12Device* operator->() const { return device.Get(); }
+  D3D12_FEATURE_DATA_D3D12_OPTIONS Options() const;
 
   ComPtr<ID3D12Resource> CreateBuffer(D3D12_HEAP_TYPE heap, UINT64 size,
                                       D3D12_RESOURCE_FLAGS flags = 0);

@@ -96,9 +96,14 @@ void MemoryAccess::WriteTexel(const Instruction& instruction, Id texel, Kind kin
                   Kind::kBits, instruction.saturate);
 }
 
+Texture MemoryAccess::LoadTexture(const Operand& operand) {
+  return resources_.LoadTexture(operand, operands_.IndexValue(operand.indices[1]));
+}
+
 Id MemoryAccess::SampledImage(const Texture& texture, const Operand& sampler) {
-  return b_.Emit(Op::OpSampledImage, b_.Type(Op::OpTypeSampledImage, {texture.image_type}),
-                 {texture.image, resources_.LoadSampler(sampler)});
+  return b_.Emit(
+      Op::OpSampledImage, b_.Type(Op::OpTypeSampledImage, {texture.image_type}),
+      {texture.image, resources_.LoadSampler(sampler, operands_.IndexValue(sampler.indices[1]))});
 }
 
 Id MemoryAccess::TexelOffset(const Instruction& instruction, uint32_t count) {
@@ -111,7 +116,7 @@ Id MemoryAccess::TexelOffset(const Instruction& instruction, uint32_t count) {
 
 void MemoryAccess::Sample(const Instruction& instruction) {
   const auto& operands = instruction.operands;
-  const Texture texture = resources_.LoadTexture(operands[2]);
+  const Texture texture = LoadTexture(operands[2]);
   const ViewDimension dimension = texture.declaration->dimension;
   const uint8_t directions = FirstComponents(DirectionCount(dimension));
   Words arguments{
@@ -143,7 +148,7 @@ void MemoryAccess::QueryLod(const Instruction& instruction) {
     return operands_.Write(operands[0], b_.Constant(0u, count), Kind::kUint);
   }
   b_.Capability(spv::Capability::ImageQuery);
-  const Texture texture = resources_.LoadTexture(operands[2]);
+  const Texture texture = LoadTexture(operands[2]);
   const uint8_t directions = FirstComponents(DirectionCount(texture.declaration->dimension));
   const Id levels = b_.Emit(
       Op::OpImageQueryLod, b_.Float(2),
@@ -154,7 +159,7 @@ void MemoryAccess::QueryLod(const Instruction& instruction) {
 
 void MemoryAccess::LoadTexel(const Instruction& instruction) {
   const auto& operands = instruction.operands;
-  const Texture texture = resources_.LoadTexture(operands[2]);
+  const Texture texture = LoadTexture(operands[2]);
   const ViewDimension dimension = texture.declaration->dimension;
   const uint32_t count = CoordinateCount(dimension);
   Id coordinates = operands_.Read(operands[1], FirstComponents(count), Kind::kInt);
@@ -166,7 +171,9 @@ void MemoryAccess::LoadTexel(const Instruction& instruction) {
   Op op = Op::OpImageFetch;
   if (instruction.opcode == Opcode::kLdUavTyped) {
     op = Op::OpImageRead;
-    b_.Capability(spv::Capability::StorageImageReadWithoutFormat);
+    if (!HoldsWords(*texture.declaration)) {
+      b_.Capability(spv::Capability::StorageImageReadWithoutFormat);
+    }
   } else if (dimension == ViewDimension::k2DMultisampled) {
     arguments.push_back(Number(spv::ImageOperandsMask::Sample));
     arguments.push_back(operands_.Read(operands[3], 1, Kind::kInt));
@@ -181,7 +188,7 @@ void MemoryAccess::LoadTexel(const Instruction& instruction) {
 
 void MemoryAccess::StoreTexel(const Instruction& instruction) {
   const auto& operands = instruction.operands;
-  const Texture texture = resources_.LoadTexture(operands[0]);
+  const Texture texture = LoadTexture(operands[0]);
   const uint8_t coordinates = FirstComponents(CoordinateCount(texture.declaration->dimension));
   b_.EmitVoid(
       Op::OpImageWrite,

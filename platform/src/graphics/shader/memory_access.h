@@ -23,6 +23,7 @@ class MemoryAccess {
   void StoreRaw(const Instruction& instruction);
   void ChangeRaw(spv::Op op, const Instruction& instruction);
 
+  Texture LoadTexture(const Operand& operand);
   Id SampledImage(const Texture& texture, const Operand& sampler);
   Id TexelOffset(const Instruction& instruction, uint32_t count);
   void WriteTexel(const Instruction& instruction, Id texel, Kind kind);

@@ -22,11 +22,11 @@ class Operands {
   // `value` has a component for each that the destination writes.
   void Write(const Operand& destination, Id value, Kind kind, bool saturate = false);
 
+  Id IndexValue(const Index& index);
   Id TypeOf(Kind kind, uint32_t components);
   Id Cast(Id value, Kind from, Kind to, uint32_t components);
 
  private:
-  Id IndexValue(const Index& index);
   Id ArrayElement(Id array, const Index& index, uint32_t length);
   Id Variable(const Operand& operand);
   Id Modify(const Operand& operand, Id value, Kind kind, uint32_t count);

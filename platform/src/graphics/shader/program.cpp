@@ -519,8 +519,11 @@ class Reader {
         return true;
       case Opcode::kDclUavTyped: {
         constexpr uint32_t kRasterizerOrdered = 0x20000;
-        if (token & kRasterizerOrdered) Fail("rasterizer-ordered views are not supported");
-        ReadResource({.registers = RegisterClass::kUnorderedAccess, .dimension = Dimension(token)});
+        const bool is_ordered = token & kRasterizerOrdered;
+        if (is_ordered && program_.stage != Stage::kPixel) Fail("only pixels have an order");
+        ReadResource({.registers = RegisterClass::kUnorderedAccess,
+                      .is_ordered = is_ordered,
+                      .dimension = Dimension(token)});
         return true;
       }
       case Opcode::kDclInput:
@@ -601,8 +604,10 @@ class Reader {
         })) {
       Fail("a resource is declared twice");
     }
-    if (resource.first_register != resource.last_register) {
-      Fail("arrays of descriptors are not supported");
+    const bool is_texture = resource.registers == RegisterClass::kResource && !resource.raw &&
+                            resource.dimension != ViewDimension::kBuffer;
+    if (resource.is_range() && !is_texture && resource.registers != RegisterClass::kSampler) {
+      Fail("only textures and samplers come in ranges");
     }
     program_.resources.push_back(resource);
   }

@@ -209,6 +209,7 @@ struct Instruction {
 struct ResourceDeclaration {
   RegisterClass registers;
   bool raw;
+  bool is_ordered;
   ViewDimension dimension;
   ComponentType components;
   uint32_t id;  // by which operands name it
@@ -216,6 +217,8 @@ struct ResourceDeclaration {
   uint32_t last_register;
   uint32_t space;
   uint32_t vectors;  // of a constant buffer
+
+  bool is_range() const { return first_register != last_register; }
 };
 
 enum class Interpolation : uint8_t {

@@ -14,6 +14,11 @@ struct Texture {
   Id image;  // loaded
 };
 
+// Ordered views of integers are taken for views of one word, which every driver can read.
+constexpr bool HoldsWords(const ResourceDeclaration& declaration) {
+  return declaration.is_ordered && declaration.components == ComponentType::kUint;
+}
+
 class Resources {
  public:
   Resources(SpirvBuilder& builder, const Program& program, const Options& options,
@@ -22,8 +27,9 @@ class Resources {
   // `row`: an unsigned integer. What lies behind the declared size reads as 0.
   Id LoadConstant(const Operand& operand, Id row);
 
-  Texture LoadTexture(const Operand& operand);
-  Id LoadSampler(const Operand& operand);
+  // `number`: of the register, which chooses within a range.
+  Texture LoadTexture(const Operand& operand, Id number);
+  Id LoadSampler(const Operand& operand, Id number);
 
   // Raw buffers are used by words. The address of one that is out of range must not be used.
   struct Word {
@@ -35,17 +41,21 @@ class Resources {
  private:
   struct Resource {
     const ResourceDeclaration* declaration;
+    BindingType binding;
     Id variable;
     Id type;          // of an image or a sampler
-    uint32_t member;  // of the push constants, for a raw buffer
+    uint32_t member;  // the first that it has of the push constants
   };
 
   void DeclareConstantBuffer(Resource& resource);
-  void DeclareTexture(Resource& resource);
-  void DeclareRawBuffers(const std::vector<uint32_t>& offsets);
+  void DeclareDescriptor(Resource& resource, uint32_t place);
+  Id ImageType(const ResourceDeclaration& declaration);
+  void DeclarePushConstants(uint32_t offset, std::vector<Binding>& bindings);
+  Id WordsPointer();
   BindingType TypeOf(const ResourceDeclaration& declaration) const;
   const Resource& Find(const Operand& operand) const;
-  Id LoadRange(const Resource& resource, uint32_t field, Id type);
+  Id LoadPushed(const Resource& resource, uint32_t field, Id type);
+  Id LoadDescriptor(const Resource& resource, Id number);
 
   SpirvBuilder& b_;
   const Program& program_;

@@ -247,7 +247,7 @@ class Module {
       return false;
     }
     *decorations.binding = binding.place;
-    if (decorations.set) *decorations.set = options_.descriptor_set;
+    if (decorations.set) *decorations.set = 0;
     shader_.bindings.push_back(binding);
     return true;
   }

@@ -197,6 +197,8 @@ void StageInterface::DeclareOutput(const SignatureElement& element) {
   if (!IsDistance(link.built_in)) {
     const Id type = ComponentVector(element.components, std::popcount(element.mask));
     link.variable = DeclareLink(StorageClass::Output, type, link);
+    // Passes that draw the same again test their depths for being equal.
+    if (link.built_in == BuiltIn::Position) b_.Decorate(link.variable, Decoration::Invariant);
   }
   outputs_.push_back(link);
 }

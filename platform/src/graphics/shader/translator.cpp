@@ -4,6 +4,7 @@
 
 #include "shader/translator.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "shader/container.h"
@@ -88,6 +89,16 @@ void WriteModule(const Container& container, const Program& program, const Optio
   Resources resources(b, program, options, shader.bindings);
   StageInterface interface(b, container, program);
   DeclareStage(b, program);
+  if (options.keeps_special_floats) {
+    b.Capability(spv::Capability::SignedZeroInfNanPreserve);
+    b.ExecutionMode(spv::ExecutionMode::SignedZeroInfNanPreserve, {32});
+  }
+  shader.is_ordered = std::ranges::any_of(program.resources, &ResourceDeclaration::is_ordered);
+  if (shader.is_ordered) {
+    b.Capability(spv::Capability::FragmentShaderPixelInterlockEXT);
+    b.Extension("SPV_EXT_fragment_shader_interlock");
+    b.ExecutionMode(spv::ExecutionMode::PixelInterlockOrderedEXT);
+  }
 
   const Id body = b.NewId();
   b.BeginFunction(body);
@@ -97,7 +108,10 @@ void WriteModule(const Container& container, const Program& program, const Optio
   const Id main = b.NewId();
   b.BeginFunction(main);
   interface.LoadInputs();
+  // These two must be passed exactly once, wherever the body returns.
+  if (shader.is_ordered) b.EmitVoid(spv::Op::OpBeginInvocationInterlockEXT, {});
   b.Emit(spv::Op::OpFunctionCall, b.Void(), {body});
+  if (shader.is_ordered) b.EmitVoid(spv::Op::OpEndInvocationInterlockEXT, {});
   if (program.stage != Stage::kGeometry) interface.StoreOutputs();
   b.EndFunction();
 

@@ -3,13 +3,16 @@
 //
 // Where a translated shader expects things:
 //
-// - Constant buffers, textures, typed buffers and samplers are descriptors of one set. Each stage's
+// - Constant buffers, textures, typed buffers and samplers are descriptors of set 0. Each stage's
 //   are numbered without gaps from `first_binding` on, in the order of Shader::bindings, which tell
 //   the registers that they stand for. What the root signature keeps as root constants is a
 //   constant buffer like any other.
 // - Raw buffers have no descriptor, because a storage buffer can be too small for the whole guest
 //   memory: the shader takes a BufferRange for each from the push constants, and does the bounds
 //   tests itself.
+// - Ranges of textures and of samplers, which are chosen by index, are parts of two arrays in the
+//   sets behind that one. The shader takes the place of each range's first register from the push
+//   constants.
 // - Between stages, and from the vertex buffers, a signature element travels in the location that
 //   has the number of its register, starting at the lowest component of its mask. Colour output n
 //   is location n.
@@ -17,7 +20,7 @@
 //
 // A SPIR-V module keeps to the same rules, with its registers in the numbers of its bindings: those
 // of a class count from kFirstBinding on. Its root constants are constant buffers too, and it has
-// no raw buffers.
+// neither raw buffers nor ranges.
 #pragma once
 
 #include <cstdint>
@@ -44,8 +47,23 @@ enum class BindingType : uint8_t {
   kStorageTexelBuffer,
   kStorageImage,
   kSampler,
-  kRawBuffer,  // a BufferRange in the push constants
+  kRawBuffer,     // a BufferRange in the push constants
+  kTextureArray,  // the place in the array, in the push constants
+  kSamplerArray,
 };
+
+enum class ArrayKind : uint8_t { kTextures, kSamplers };
+inline constexpr size_t kArrayKinds = 2;
+
+constexpr bool IsArray(BindingType type) {
+  return type == BindingType::kTextureArray || type == BindingType::kSamplerArray;
+}
+constexpr ArrayKind ArrayKindOf(BindingType type) {
+  return type == BindingType::kSamplerArray ? ArrayKind::kSamplers : ArrayKind::kTextures;
+}
+constexpr uint32_t SetNumberOf(ArrayKind kind) { return 1 + static_cast<uint32_t>(kind); }
+// Indices end here, however large a heap is.
+constexpr uint32_t LengthOf(ArrayKind kind) { return kind == ArrayKind::kSamplers ? 2048 : 262144; }
 
 enum class ViewDimension : uint8_t { kNone, kBuffer, k2D, k2DMultisampled, k2DArray, k3D, kCube };
 
@@ -62,7 +80,7 @@ struct Binding {
   ComponentType components;  // textures and typed buffers
   uint32_t space;
   uint32_t register_index;
-  uint32_t place;  // the binding's number; of a raw buffer the offset in the push constants
+  uint32_t place;  // the binding's number, or the offset in the push constants
   uint32_t size;   // of a constant buffer, in bytes, as far as the shader knows it
 };
 
@@ -73,6 +91,12 @@ struct BufferRange {
   uint32_t size;
   uint32_t reserved;
 };
+
+// 0 for what is a descriptor.
+constexpr uint32_t PushedSize(BindingType type) {
+  if (type == BindingType::kRawBuffer) return sizeof(BufferRange);
+  return IsArray(type) ? sizeof(uint32_t) : 0;
+}
 
 // Direct3D's numbers.
 enum class SystemValue : uint32_t {
@@ -99,9 +123,9 @@ struct SignatureElement {
 };
 
 struct Options {
-  uint32_t descriptor_set = 0;
   uint32_t first_binding = 0;
-  uint32_t push_offset = 0;  // of the stage's first BufferRange, a multiple of 8
+  uint32_t push_offset = 0;           // of the stage's push constants, a multiple of 8
+  bool keeps_special_floats = false;  // the driver can be told to heed infinities, NaN and -0
 };
 
 struct Shader {
@@ -113,6 +137,7 @@ struct Shader {
   std::vector<SignatureElement> outputs;
   uint32_t input_control_points = 0;  // hull and domain shaders
   bool runs_per_sample = false;       // a pixel shader that needs sample shading
+  bool is_ordered = false;            // one with a rasterizer-ordered view
 };
 
 // Takes any bytes: what is damaged or not supported is answered with an error. Of SPIR-V modules

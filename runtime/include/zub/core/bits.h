@@ -14,6 +14,10 @@ namespace zub {
 using platform::RoundDown;
 using platform::RoundUp;
 
+constexpr uint32_t DivideRoundingUp(uint32_t value, uint32_t divisor) {
+  return (value + divisor - 1) / divisor;
+}
+
 constexpr uint32_t HighHalf(uint64_t value) { return static_cast<uint32_t>(value >> 32); }
 constexpr uint32_t LowHalf(uint64_t value) { return static_cast<uint32_t>(value); }
 

@@ -15,6 +15,7 @@ ZUB_DECLARE_INT32(video_mode_width);
 ZUB_DECLARE_INT32(video_mode_height);
 ZUB_DECLARE_STRING(resolution);
 ZUB_DECLARE_DOUBLE(video_mode_refresh_rate);
+ZUB_DECLARE_BOOL(vsync);
 
 // Both ends of a swap tell about it: the kernel and the GPU.
 ZUB_DECLARE_BOOL(qx4_gpu_probe_logging);
@@ -24,6 +25,17 @@ namespace zub::ui {
 // A video mode of another size was asked for by itself, and follows neither window nor preset.
 inline constexpr int32_t kDefaultVideoModeWidth = 1280;
 inline constexpr int32_t kDefaultVideoModeHeight = 720;
+
+// What the guest takes its display to be. No host display has a part in it.
+struct VideoMode {
+  uint32_t width;  // up to 4095
+  uint32_t height;
+  bool is_high_definition;
+  float refresh_rate;  // 24 to 240
+};
+
+// Made from the settings afresh on every call, so that every part of the system sees the same.
+VideoMode CurrentVideoMode();
 
 // "1080p", "4k" or "1280x720". The outputs are written on success only.
 bool ParseResolutionPreset(std::string_view text, int32_t* width, int32_t* height);

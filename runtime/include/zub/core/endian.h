@@ -25,11 +25,14 @@ constexpr T ByteSwap(T value) {
   }
 }
 
-// A value that is kept big-endian in memory. It has no alignment of its own needs beyond T's, and
-// no constructor, so that guest records stay trivial.
+// A value that is kept big-endian in memory. It is trivial and aligned as T is, so that guest
+// records made of it are, too.
 template <class T>
 struct endian_store {
   T raw;
+
+  endian_store() = default;
+  constexpr endian_store(T initial) : raw(ByteSwap(initial)) {}
 
   constexpr T value() const { return ByteSwap(raw); }
   constexpr operator T() const { return value(); }

@@ -1,23 +1,52 @@
 // The overlays that the application opens with its hot keys.
 #pragma once
 
+#include <array>
+#include <chrono>
+#include <cstdint>
+#include <deque>
 #include <filesystem>
 #include <functional>
+#include <map>
 #include <memory>
 #include <optional>
+#include <string>
 #include <string_view>
 #include <utility>
+#include <vector>
 
+#include "zub/core/flags.h"
+#include "zub/core/log.h"
 #include "zub/core/log_capture.h"
 #include "zub/ui/imgui_dialog.h"
 
+struct ImGuiInputTextCallbackData;
+
 namespace zub::ui {
 
-// The guest's frame rate.
-class DebugOverlayDialog : public ImGuiDialog {
+struct FrameStats {
+  double frame_milliseconds;
+  double frames_per_second;
+};
+
+// The rate at which a counter of frames grows, over half a second at a time.
+class FrameRateMeter {
  public:
-  // Milliseconds of a frame, and frames in a second.
-  using StatsSource = std::function<std::optional<std::pair<double, double>>()>;
+  using Clock = std::chrono::steady_clock;
+
+  // Nothing until the first half second is over.
+  std::optional<FrameStats> Measure(uint64_t frame_count, Clock::time_point now);
+
+ private:
+  std::optional<Clock::time_point> start_;
+  uint64_t count_at_start_ = 0;
+  std::optional<FrameStats> stats_;
+};
+
+// The guest's frame rate, and which build this is.
+class DebugOverlayDialog final : public ImGuiDialog {
+ public:
+  using StatsSource = std::function<std::optional<FrameStats>()>;
 
   DebugOverlayDialog(ImGuiDrawer* drawer, StatsSource stats_source)
       : ImGuiDialog(drawer), stats_source_(std::move(stats_source)) {}
@@ -25,22 +54,54 @@ class DebugOverlayDialog : public ImGuiDialog {
   void ChangeStatsSource(StatsSource stats_source) { stats_source_ = std::move(stats_source); }
 
  private:
+  void OnDraw(ImGuiIO& io) override;
+
   StatsSource stats_source_;
 };
 
 // The log and a command line for flags.
-class ConsoleDialog : public ImGuiDialog {
+class ConsoleDialog final : public ImGuiDialog {
  public:
   ConsoleDialog(ImGuiDrawer* drawer, std::shared_ptr<LogCaptureSink> log)
       : ImGuiDialog(drawer), log_(std::move(log)) {}
 
+  // "help", "<flag> <value>", or a flag alone to show or run it.
+  void ExecuteCommand(std::string_view line);
+
  private:
-  std::shared_ptr<LogCaptureSink> log_;
+  void OnDraw(ImGuiIO& io) override;
+
+  void RefreshLog();
+  void DrawFilters();
+  void DrawLines();
+  void DrawCommandLine();
+
+  void Remember(std::string_view line);
+  void BrowseHistory(ImGuiInputTextCallbackData& input);
+  void ListFlags();
+  void SetFlag(std::string_view name, std::string_view value);
+  void ShowOrRunFlag(std::string_view name);
+  void Answer(LogLevel level, std::string text);
+
+  const std::shared_ptr<LogCaptureSink> log_;
+  uint64_t seen_entry_count_ = 0;
+  std::vector<CapturedLogEntry> log_lines_;
+  std::vector<CapturedLogEntry> answers_;  // the console's own, below the log
+
+  int min_level_ = spdlog::level::trace;
+  std::map<std::string, bool> category_is_shown_;
+  bool scroll_to_bottom_ = true;
+
+  std::array<char, 512> command_{};
+  bool focus_command_ = true;
+  std::deque<std::string> history_;  // the newest first
+  size_t history_depth_ = 0;         // how far the user has gone back; 0: not at all
 };
 
 // Every flag, to be looked at and changed.
-class SettingsDialog : public ImGuiDialog {
+class SettingsDialog final : public ImGuiDialog {
  public:
+  // Told of every change that the flag has accepted.
   using ChangeHook = std::function<void(std::string_view name, std::string_view value)>;
 
   SettingsDialog(ImGuiDrawer* drawer, std::filesystem::path config_path, ChangeHook change_hook)
@@ -49,8 +110,24 @@ class SettingsDialog : public ImGuiDialog {
         change_hook_(std::move(change_hook)) {}
 
  private:
-  std::filesystem::path config_path_;
-  ChangeHook change_hook_;
+  struct CatNode;
+
+  void OnDraw(ImGuiIO& io) override;
+
+  void DrawCategories();
+  void DrawCategoryNodes(const CatNode& parent);
+  void DrawFlags();
+  bool IsShown(const cvar::FlagEntry& flag) const;
+  void DrawEditorRow(const cvar::FlagEntry& flag);
+  void DrawKeyBindingRow(const cvar::FlagEntry& flag);
+  void AwaitKey(const cvar::FlagEntry& flag);
+  void ApplyFlagValue(std::string_view name, std::string_view value);
+
+  const std::filesystem::path config_path_;
+  const ChangeHook change_hook_;
+  std::array<char, 128> search_{};
+  std::string selected_category_;  // empty: all
+  std::string rebinding_flag_;     // the one that waits for a key
 };
 
 }  // namespace zub::ui

@@ -19,10 +19,11 @@ class HostLibrary {
     return module_ != nullptr;
   }
 
-  // Null without a library, or when it has no such function.
-  template <class FunctionPointer>
-  FunctionPointer GetProc(const char* name) const {
-    return module_ ? reinterpret_cast<FunctionPointer>(GetProcAddress(module_, name)) : nullptr;
+  // False, and null, without a library or when it has no such function.
+  template <class Function>
+  bool GetProc(const char* name, Function*& function) const {
+    function = module_ ? reinterpret_cast<Function*>(GetProcAddress(module_, name)) : nullptr;
+    return function != nullptr;
   }
 
   void Close() {

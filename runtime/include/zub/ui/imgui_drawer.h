@@ -1,11 +1,20 @@
 // The main window's Dear ImGui context and the dialogs in it.
+//
+// It listens to the window and draws for the presenter only while it has a dialog, so it costs
+// nothing otherwise. All of it belongs to the UI thread, except wants_mouse.
 #pragma once
 
 #include <atomic>
+#include <cstddef>
 #include <cstdint>
 #include <functional>
+#include <memory>
+#include <optional>
 #include <vector>
 
+#include "zub/ui/ui_drawer.h"
+
+struct ImDrawData;
 struct ImFontAtlas;
 struct ImGuiContext;
 struct ImGuiIO;
@@ -13,19 +22,22 @@ struct ImGuiIO;
 namespace zub::ui {
 
 class ImGuiDialog;
+class ImGuiInput;
 class ImmediateDrawer;
-class Presenter;
+class ImmediateTexture;
 class Window;
 
-class ImGuiDrawer {
+class ImGuiDrawer final : private UIDrawer {
  public:
-  ImGuiDrawer(Window* window, uint64_t z_order, std::function<void(ImFontAtlas*)> font_hook);
+  // The z-order counts among the window's input listeners and among the presenter's drawers.
+  ImGuiDrawer(Window* window, uint64_t z_order, const std::function<void(ImFontAtlas*)>& font_hook);
+  // Owners delete their dialogs before. Those that are left own themselves, and go with it.
   ~ImGuiDrawer();
   ImGuiDrawer(const ImGuiDrawer&) = delete;
   ImGuiDrawer& operator=(const ImGuiDrawer&) = delete;
 
-  void AttachPresenter(Presenter* presenter) { presenter_ = presenter; }
-  void AttachImmediateDrawer(ImmediateDrawer* drawer) { immediate_drawer_ = drawer; }
+  void AttachPresenter(Presenter* presenter);
+  void AttachImmediateDrawer(ImmediateDrawer* immediate_drawer);
 
   void RegisterDialog(ImGuiDialog* dialog);
   void UnregisterDialog(ImGuiDialog* dialog);
@@ -37,12 +49,25 @@ class ImGuiDrawer {
   bool wants_mouse() const { return wants_mouse_; }
 
  private:
+  void PaintUI(UIDrawContext& context) override;
+
+  bool is_active() const { return !dialogs_.empty() || next_dialog_; }
+  void CreateFontTexture();
+  void BeginFrame();
+  void DrawDialogs();
+  void SubmitDrawData(const ImDrawData& data, UIDrawContext& context);
+  void DetachWhenEmpty();
+
   Window* const window_;
   const uint64_t z_order_;
   ImGuiContext* const context_;
+  const std::unique_ptr<ImGuiInput> input_;
   Presenter* presenter_ = nullptr;
   ImmediateDrawer* immediate_drawer_ = nullptr;
+  std::unique_ptr<ImmediateTexture> font_texture_;  // while there is an immediate drawer
   std::vector<ImGuiDialog*> dialogs_;
+  std::optional<size_t> next_dialog_;  // while they are drawn
+  uint64_t last_frame_ticks_;
   std::atomic<bool> wants_mouse_{false};
 };
 

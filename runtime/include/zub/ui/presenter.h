@@ -1,39 +1,174 @@
-// What puts the guest's frames and the overlays into a window.
+// What puts the guest's frames, and the overlays above them, into a window.
+//
+// This is the policy; a subclass speaks the graphics API. Frames come from the refreshing thread,
+// the GPU's, through a mailbox. With nothing to draw over them that thread paints them itself, and
+// otherwise it has the UI thread do it: the paint route says which.
+//
+// The refreshing thread holds the route's mutex for its whole paint. The UI thread takes the route
+// away from it before it changes window, surface or connection, so a paint never sees them change.
 #pragma once
 
+#include <atomic>
 #include <cstdint>
+#include <functional>
+#include <memory>
+#include <mutex>
+#include <vector>
+
+#include "platform/dxgi.h"
+#include "zub/ui/graphics_provider.h"
+#include "zub/ui/guest_output_mailbox.h"
+#include "zub/ui/paint_flow.h"
+#include "zub/ui/ui_drawer.h"
+#include "zub/ui/window_presenter.h"
 
 namespace zub::ui {
 
-class Surface;
-class Window;
+class VBlankWaiter;
 
-// The window's side of it. All calls come on the UI thread.
-class Presenter {
- public:
-  virtual ~Presenter() = default;
-
-  virtual uint32_t SupportedSurfaceKinds() const = 0;
-  // Null, null leaves every window. A window that is left is told by its AttachPresenter(nullptr).
-  virtual void AttachWindowSurfaceFromUIThread(Window* window, Surface* surface) = 0;
-  virtual void HandleMonitorChangeFromUIThread(bool monitor_may_be_gone) = 0;
-  virtual void HandleSurfaceResizeFromUIThread() = 0;
-  virtual void PaintOnUIThread(bool force) = 0;
+struct CapturedImage {
+  uint32_t width = 0;
+  uint32_t height = 0;
+  uint64_t stride = 0;          // bytes of a row
+  std::vector<uint8_t> pixels;  // from the top; red, green, blue, alpha
 };
 
-// One pass of drawing over the guest's frame.
-class UIDrawContext {
+class Presenter : public WindowPresenter {
  public:
-  UIDrawContext(uint32_t render_target_width, uint32_t render_target_height)
-      : render_target_width_(render_target_width), render_target_height_(render_target_height) {}
-  virtual ~UIDrawContext() = default;
+  // A subclass adds the image that is to be written.
+  class GuestOutputRefreshContext {
+   public:
+    explicit GuestOutputRefreshContext(bool& is_8bpc) : is_8bpc_(is_8bpc) {}
+    virtual ~GuestOutputRefreshContext() = default;
 
-  uint32_t render_target_width() const { return render_target_width_; }
-  uint32_t render_target_height() const { return render_target_height_; }
+    // Whether what is written has no more than 8 bits of each colour. At first it has more.
+    void SetIs8bpc(bool is_8bpc) { is_8bpc_ = is_8bpc; }
+
+   private:
+    bool& is_8bpc_;
+  };
+
+  // Writes the image, and has submitted all work on it when it returns, whatever it answers.
+  // False: the image holds no frame.
+  using Refresher = std::function<bool(GuestOutputRefreshContext&)>;
+
+  ~Presenter() override;
+
+  // The refreshing thread. True when there is a new frame; a size of 0 takes the last one away.
+  bool RefreshGuestOutput(uint32_t frontbuffer_width, uint32_t frontbuffer_height,
+                          uint32_t display_width, uint32_t display_height,
+                          const Refresher& refresher);
+
+  // Any thread.
+  virtual bool CaptureGuestOutput(CapturedImage& image) = 0;
+  uint64_t publish_count() const { return mailbox_.publish_count(); }
+
+  void AttachWindowSurfaceFromUIThread(Window* window, Surface* surface) override;
+  void HandleMonitorChangeFromUIThread(bool monitor_may_be_gone) override;
+  void HandleSurfaceResizeFromUIThread() override;
+  void PaintOnUIThread(bool force) override;
+
+  // Attaching a drawer again moves it to that z-order.
+  void AttachUIDrawerFromUIThread(UIDrawer* drawer, uint64_t z_order);
+  void DetachUIDrawerFromUIThread(UIDrawer* drawer);
+  // For drawers: another paint, at the monitor's next vertical blank.
+  void RequestUIPaintFromUIThread();
+
+ protected:
+  enum class ConnectResult : uint32_t {
+    kConnected,
+    kConnectedRepaint,  // what was shown is gone
+    kRetryLater,
+    kUnusable,  // this surface never will be
+  };
+
+  enum class PaintResult : uint32_t {
+    kPresented,
+    kPresentedOutdated,  // the connection no longer fits the surface
+    kNotPresented,
+    kNotPresentedReconnect,
+    kDeviceRemoved,
+    kDeviceReset,
+  };
+
+  explicit Presenter(HostGpuLossCallback on_gpu_loss);
+
+  // The last step of a subclass's initialisation.
+  void InitializeBaseSurfaceIndependent();
+
+  // `host_paced`: the host has presents wait for the display, which the guest must not.
+  virtual ConnectResult ConnectOrReconnectPaintingToSurfaceFromUIThread(Surface& surface,
+                                                                        PixelSize size,
+                                                                        bool was_connected,
+                                                                        bool& host_paced) = 0;
+  virtual void DetachPaintingFromSurfaceFromUIThread() = 0;
+  // Gives the slot an image of that size and runs the refresher on it.
+  virtual bool RefreshGuestOutputImpl(uint32_t slot, PixelSize frontbuffer_size,
+                                      const Refresher& refresher, bool& is_8bpc) = 0;
+  virtual PaintResult PaintAndPresent(bool paint_ui_drawers) = 0;
+
+  // For PaintAndPresent, the first also for captures.
+  GuestOutputMailbox::Consumed ConsumeGuestOutput() { return mailbox_.Consume(); }
+  const GuestOutputPaintSettings& paint_settings() const { return paint_settings_; }
+  GuestOutputPaintFlow GetGuestOutputPaintFlow(const GuestOutputInfo& info, PixelSize render_target,
+                                               const GuestOutputPaintSettings& settings) const {
+    return ComputeGuestOutputPaintFlow(info, surface_size_, render_target, settings);
+  }
+  void PaintUIDrawersFromUIThread(UIDrawContext& context) { ui_drawers_.Paint(context); }
 
  private:
-  const uint32_t render_target_width_;
-  const uint32_t render_target_height_;
+  enum class PaintRoute : uint32_t { kNone, kUIThread, kRefreshingThread };
+
+  enum class SurfaceConnectionState : uint32_t {
+    kDisconnected,
+    kUnusable,  // until another surface is attached
+    kConnected,
+    kConnectedStale,  // to be made anew before the UI thread paints
+  };
+
+  PaintResult PaintFromRefreshingThread();
+  PaintResult PaintFromUIThread();
+  PaintResult PaintAndNoteResult(bool paint_ui_drawers);
+  bool ReportGpuLoss(PaintResult result, bool on_ui_thread);
+
+  void DetachSurfaceFromUIThread();
+  void UpdateSurfaceMonitorFromUIThread(bool force);
+  bool UpdateSurfaceConnectionFromUIThread();
+  void DisconnectFromUIThread();
+  void ReconnectAndRepaintFromUIThread();
+
+  void SetPaintRoute(PaintRoute route);
+  void UpdatePaintRoute();
+  void TakePaintRouteFromRefreshingThread();
+  void UpdateVBlankWaiterActivity();
+
+  void OnUIDrawersChangedFromUIThread();
+  void RequestUIPaint();
+  void RequestUrgentUIPaint();
+
+  const HostGpuLossCallback on_gpu_loss_;
+  Window* window_ = nullptr;
+  Surface* surface_ = nullptr;
+  HMONITOR surface_monitor_ = nullptr;
+
+  std::mutex route_mutex_;
+  PaintRoute route_ = PaintRoute::kNone;  // written by the UI thread alone
+
+  // The connection to the surface belongs to the thread that has the route.
+  std::atomic<SurfaceConnectionState> connection_state_{SurfaceConnectionState::kDisconnected};
+  bool presented_since_connection_ = false;
+  bool host_paced_ = false;
+  PixelSize surface_size_;
+
+  GuestOutputPaintSettings paint_settings_;
+  GuestOutputMailbox mailbox_;
+  bool guest_output_active_ = false;  // the refreshing thread's
+
+  UIDrawerList ui_drawers_;
+  std::atomic<bool> ui_paint_requested_{false};
+  bool in_ui_paint_ = false;
+  bool repaint_requested_during_paint_ = false;
+  std::unique_ptr<VBlankWaiter> vblank_waiter_;
 };
 
 }  // namespace zub::ui

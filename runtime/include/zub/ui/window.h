@@ -19,10 +19,10 @@
 #include "zub/core/display_settings.h"
 #include "zub/core/flags.h"
 #include "zub/ui/menu_item.h"
-#include "zub/ui/presenter.h"
 #include "zub/ui/surface.h"
 #include "zub/ui/ui_event.h"
 #include "zub/ui/window_listener.h"
+#include "zub/ui/window_presenter.h"
 
 ZUB_DECLARE_BOOL(fullscreen);
 ZUB_DECLARE_INT32(monitor);
@@ -87,7 +87,7 @@ class Window {
   CursorVisibility cursor_visibility() const { return cursor_visibility_; }
   uint32_t mouse_capture_count() const { return mouse_capture_count_; }
   MenuItem* main_menu() const { return main_menu_.get(); }
-  Presenter* presenter() const { return presenter_; }
+  WindowPresenter* presenter() const { return presenter_; }
   // Logical pixels: as many physical ones at the base DPI.
   uint32_t desired_width() const { return desired_width_; }
   uint32_t desired_height() const { return desired_height_; }
@@ -111,12 +111,14 @@ class Window {
   void EndMouseCapture();
   void ChangeCursorVisibility(CursorVisibility visibility);
   void RequestFocus();
-  void AttachPresenter(Presenter* presenter);
+  void AttachPresenter(WindowPresenter* presenter);
 
   // What the platform does for the window.
   virtual uint32_t BaseDpi() const { return platform::kBaseDpi; }
   virtual HWND NativeHandle() const { return nullptr; }
   virtual uint32_t CurrentDpi() const { return BaseDpi(); }
+  virtual void ConfineCursor(bool /*confine*/) {}
+  virtual void MoveCursor(POINT /*client_position*/) {}
   virtual void ApplyCloseRequest() = 0;
   virtual void ApplyPaintRequest() = 0;  // any thread
 
@@ -164,6 +166,7 @@ class Window {
   void OnMouseMove(MouseEvent& event, WindowDestructionReceiver& receiver);
   void OnMouseUp(MouseEvent& event, WindowDestructionReceiver& receiver);
   void OnMouseWheel(MouseEvent& event, WindowDestructionReceiver& receiver);
+  void OnMouseLeave(MouseEvent& event, WindowDestructionReceiver& receiver);
   void OnRawMouseMove(RawMouseEvent& event, WindowDestructionReceiver& receiver);
   void OnTouchEvent(TouchEvent& event, WindowDestructionReceiver& receiver);
 
@@ -208,7 +211,7 @@ class Window {
   uint32_t mouse_capture_count_ = 0;
   CursorVisibility cursor_visibility_ = CursorVisibility::kVisible;
   bool has_focus_ = false;
-  Presenter* presenter_ = nullptr;
+  WindowPresenter* presenter_ = nullptr;
   std::unique_ptr<Surface> presenter_surface_;  // while a presenter is attached and it is open
   bool painting_ = false;
 };

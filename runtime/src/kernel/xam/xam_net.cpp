@@ -71,7 +71,7 @@ ZUB_EXPORT(NetDll_XNetInAddrToServer);
 int32_t NetDll___WSAFDIsSet_entry(uint32_t socket, MappedPtr<SocketSet> set) {
   if (!set) return 0;
   const size_t count = std::min<uint32_t>(set->count, SocketSet::kCapacity);
-  return std::ranges::count(std::span(set->sockets, count), socket) != 0;
+  return std::count(set->sockets, set->sockets + count, socket) != 0;
 }
 ZUB_EXPORT(NetDll___WSAFDIsSet);
 

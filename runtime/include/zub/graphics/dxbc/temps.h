@@ -23,6 +23,8 @@ class DxbcTempStack {
   uint32_t count() const { return count_; }
 
  private:
+  friend class DxbcTempScope;
+
   uint32_t next_;
   uint32_t count_;
 };
@@ -36,6 +38,19 @@ class DxbcScratch : public DxbcRegister {
 
  private:
   DxbcTempStack& temps_;
+};
+
+// Gives back whatever is pushed during its life.
+class DxbcTempScope {
+ public:
+  explicit DxbcTempScope(DxbcTempStack& temps) : temps_(temps), next_(temps.next_) {}
+  DxbcTempScope(const DxbcTempScope&) = delete;
+  DxbcTempScope& operator=(const DxbcTempScope&) = delete;
+  ~DxbcTempScope() { temps_.next_ = next_; }
+
+ private:
+  DxbcTempStack& temps_;
+  const uint32_t next_;
 };
 
 }  // namespace zub::graphics

@@ -98,6 +98,7 @@ class D3D12Provider final : public GraphicsProvider {
   void LoadShaderTools();
   void BreakOnDxgiMessages();
   bool EnableDebugLayer();
+  void EnableDeviceRemovedData();
   ComPtr<IDXGIAdapter1> ChooseAdapter();
   bool CreateDevice();
   void ConfigureInfoQueue();

@@ -54,6 +54,12 @@ constexpr D3D12_RESOURCE_BARRIER TransitionBarrier(ID3D12Resource* resource,
           .Transition = {resource, D3D12_RESOURCE_BARRIER_ALL_SUBRESOURCES, before, after}};
 }
 
+inline void Transition(ID3D12GraphicsCommandList& list, ID3D12Resource* resource,
+                       D3D12_RESOURCE_STATES before, D3D12_RESOURCE_STATES after) {
+  const D3D12_RESOURCE_BARRIER barrier = TransitionBarrier(resource, before, after);
+  list.ResourceBarrier(1, &barrier);
+}
+
 constexpr D3D12_TEXTURE_COPY_LOCATION SubresourceLocation(ID3D12Resource* texture,
                                                           uint32_t subresource) {
   return {.pResource = texture,
@@ -117,5 +123,7 @@ void WriteTypedBufferUav(ID3D12Device* device, D3D12_CPU_DESCRIPTOR_HANDLE handl
 void WriteTexture2DSrv(ID3D12Device* device, D3D12_CPU_DESCRIPTOR_HANDLE handle,
                        ID3D12Resource* texture, DXGI_FORMAT format,
                        uint32_t component_mapping = D3D12_DEFAULT_SHADER_4_COMPONENT_MAPPING);
+void WriteTexture2DUav(ID3D12Device* device, D3D12_CPU_DESCRIPTOR_HANDLE handle,
+                       ID3D12Resource* texture, DXGI_FORMAT format);
 
 }  // namespace zub::ui::d3d12::util

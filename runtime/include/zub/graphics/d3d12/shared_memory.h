@@ -1,0 +1,94 @@
+// The copy of guest physical memory as a Direct3D 12 buffer.
+//
+// Its copies and barriers go through the command processor, in the order of the draws.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <vector>
+
+#include "platform/d3d12.h"
+#include "zub/graphics/shared_memory.h"
+
+namespace zub::ui::d3d12 {
+class D3D12UploadBufferPool;
+}
+namespace zub::graphics {
+class TraceWriter;
+}
+
+namespace zub::graphics::d3d12 {
+
+class D3D12CommandProcessor;
+
+class D3D12SharedMemory final : public SharedMemory {
+ public:
+  // For draws that only read it.
+  static constexpr auto kReadState = static_cast<D3D12_RESOURCE_STATES>(
+      D3D12_RESOURCE_STATE_VERTEX_AND_CONSTANT_BUFFER | D3D12_RESOURCE_STATE_INDEX_BUFFER |
+      D3D12_RESOURCE_STATE_NON_PIXEL_SHADER_RESOURCE | D3D12_RESOURCE_STATE_PIXEL_SHADER_RESOURCE);
+
+  D3D12SharedMemory(D3D12CommandProcessor& command_processor, memory::Memory& memory,
+                    TraceWriter& trace_writer);
+  ~D3D12SharedMemory() override;
+
+  bool Initialize();
+  void Shutdown();
+  void ResetCache() override;
+  void OnSubmissionCompleted();
+
+  ID3D12Resource* buffer() const { return buffer_.Get(); }
+  D3D12_GPU_VIRTUAL_ADDRESS buffer_gpu_address() const { return buffer_gpu_address_; }
+
+  // Queues a barrier, if one is needed; the caller flushes them.
+  void TransitionBuffer(D3D12_RESOURCE_STATES state);
+  // After work that wrote through an unordered view: the next such work waits for it.
+  void MarkUavWritesCommitNeeded();
+  void ClearUavWritesCommitNeeded() { uav_writes_commit_needed_ = false; }
+
+  // Views of the whole buffer. There are typed ones for elements of 4, 8 and 16 bytes.
+  void CopyRawSrvDescriptor(D3D12_CPU_DESCRIPTOR_HANDLE destination);
+  void CopyRawUavDescriptor(D3D12_CPU_DESCRIPTOR_HANDLE destination);
+  void CopyTypedSrvDescriptor(D3D12_CPU_DESCRIPTOR_HANDLE destination, uint32_t element_size_log2);
+  void CopyTypedUavDescriptor(D3D12_CPU_DESCRIPTOR_HANDLE destination, uint32_t element_size_log2);
+
+  // A trace begins with what only the GPU has. The first call records its download in the open
+  // submission, and answers false when there is none; the second follows when that has completed.
+  bool InitializeTraceSubmitDownloads();
+  void InitializeTraceCompleteDownloads();
+  void ResetTraceDownload();
+
+ private:
+  enum ViewDescriptor : uint32_t {
+    kRawSrv,
+    kTypedSrvs,  // by the size of their elements
+    kRawUav = kTypedSrvs + 3,
+    kTypedUavs,
+    kViewCount = kTypedUavs + 3,
+  };
+
+  bool AllocateSparseHostGpuMemoryRange(uint32_t first_granule, uint32_t granule_count) override;
+  bool UploadRanges(std::span<const PageRange> ranges) override;
+
+  bool CreateBuffer();
+  bool CreateViews();
+  D3D12_CPU_DESCRIPTOR_HANDLE View(uint32_t index) const;
+  void CopyView(D3D12_CPU_DESCRIPTOR_HANDLE destination, uint32_t index);
+
+  D3D12CommandProcessor& command_processor_;
+  TraceWriter& trace_writer_;
+
+  std::vector<platform::ComPtr<ID3D12Heap>> tile_heaps_;
+  platform::ComPtr<ID3D12Resource> buffer_;
+  D3D12_GPU_VIRTUAL_ADDRESS buffer_gpu_address_ = 0;
+  D3D12_RESOURCE_STATES buffer_state_ = D3D12_RESOURCE_STATE_COPY_DEST;  // after the recorded work
+  bool uav_writes_commit_needed_ = false;
+
+  platform::ComPtr<ID3D12DescriptorHeap> view_heap_;
+  std::unique_ptr<ui::d3d12::D3D12UploadBufferPool> upload_pool_;
+
+  std::vector<ByteRange> trace_download_ranges_;
+  platform::ComPtr<ID3D12Resource> trace_download_buffer_;
+};
+
+}  // namespace zub::graphics::d3d12

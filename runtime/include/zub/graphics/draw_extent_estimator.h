@@ -1,0 +1,36 @@
+// How far down a draw can reach.
+//
+// A render target has a pitch and no height: only this tells which tiles of the EDRAM a draw takes.
+#pragma once
+
+#include <cstdint>
+
+#include "zub/graphics/shader_interpreter.h"
+
+namespace zub::graphics {
+
+class Shader;
+
+class DrawExtentEstimator {
+ public:
+  DrawExtentEstimator(const RegisterFile& register_file, const memory::Memory& memory,
+                      TraceWriter* trace_writer)
+      : register_file_(register_file),
+        memory_(memory),
+        trace_writer_(trace_writer),
+        interpreter_(register_file, memory, trace_writer) {}
+
+  // The row below the last one, in guest pixels. Without clipping the viewport says nothing: then,
+  // if the caller and the settings allow it, the analysed vertex shader is run for every vertex.
+  uint32_t EstimateDrawHeight(bool try_vertex_shader, const Shader& vertex_shader);
+
+ private:
+  uint32_t EstimateVertexMaxY(const Shader& vertex_shader);
+
+  const RegisterFile& register_file_;
+  const memory::Memory& memory_;
+  TraceWriter* const trace_writer_;
+  ShaderInterpreter interpreter_;
+};
+
+}  // namespace zub::graphics

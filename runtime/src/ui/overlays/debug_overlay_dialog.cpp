@@ -1,0 +1,53 @@
+#include <imgui.h>
+
+#include "zub/ui/developer_dialogs.h"
+
+namespace zub::ui {
+namespace {
+
+constexpr char kBuildText[] = "build: quorvyn-v0.8.0.0-dev.unknown-win-amd64-Release@20260718_1117";
+
+constexpr std::chrono::milliseconds kMeasuringTime{500};
+
+void DrawWatermark(ImVec2 display) {
+  constexpr ImGuiWindowFlags kFlags = ImGuiWindowFlags_NoDecoration | ImGuiWindowFlags_NoInputs |
+                                      ImGuiWindowFlags_AlwaysAutoResize |
+                                      ImGuiWindowFlags_NoBackground |
+                                      ImGuiWindowFlags_NoSavedSettings;
+  const ImVec2 text = ImGui::CalcTextSize(kBuildText);
+  ImGui::SetNextWindowPos({(display.x - text.x) / 2 - ImGui::GetStyle().WindowPadding.x,
+                           display.y - text.y - 0.03f * display.y});
+  ImGui::PushStyleColor(ImGuiCol_Text, ImVec4(1, 1, 1, 0.5f));
+  if (ImGui::Begin("##watermark", nullptr, kFlags)) ImGui::TextUnformatted(kBuildText);
+  ImGui::End();
+  ImGui::PopStyleColor();
+}
+
+}  // namespace
+
+std::optional<FrameStats> FrameRateMeter::Measure(uint64_t frame_count, Clock::time_point now) {
+  if (start_) {
+    const std::chrono::duration<double> elapsed = now - *start_;
+    if (elapsed < kMeasuringTime) return stats_;
+    const double rate = (frame_count - count_at_start_) / elapsed.count();
+    stats_ = {rate > 0 ? 1000 / rate : 0, rate};
+  }
+  start_ = now;
+  count_at_start_ = frame_count;
+  return stats_;
+}
+
+void DebugOverlayDialog::OnDraw(ImGuiIO& io) {
+  ImGui::SetNextWindowPos({10, 10}, ImGuiCond_FirstUseEver);
+  ImGui::SetNextWindowSize({220, 60}, ImGuiCond_FirstUseEver);
+  ImGui::SetNextWindowBgAlpha(0.5f);
+  if (ImGui::Begin("Debug##overlay", nullptr, ImGuiWindowFlags_NoCollapse) && stats_source_) {
+    if (const std::optional<FrameStats> stats = stats_source_()) {
+      ImGui::Text("Guest: %.1f FPS (%.2f ms)", stats->frames_per_second, stats->frame_milliseconds);
+    }
+  }
+  ImGui::End();
+  DrawWatermark(io.DisplaySize);
+}
+
+}  // namespace zub::ui

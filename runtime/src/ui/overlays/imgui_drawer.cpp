@@ -1,0 +1,174 @@
+#include "zub/ui/imgui_drawer.h"
+
+#include <imgui.h>
+
+#include <algorithm>
+#include <string>
+#include <utility>
+
+#include "imgui_input.h"
+#include "imgui_look.h"
+#include "platform/window.h"
+#include "zub/core/clock.h"
+#include "zub/ui/imgui_dialog.h"
+#include "zub/ui/immediate_drawer.h"
+#include "zub/ui/presenter.h"
+#include "zub/ui/window.h"
+
+namespace zub::ui {
+namespace {
+
+static_assert(sizeof(ImDrawVert) == sizeof(ImmediateDrawerVertex) &&
+              offsetof(ImDrawVert, uv) == offsetof(ImmediateDrawerVertex, u) &&
+              offsetof(ImDrawVert, col) == offsetof(ImmediateDrawerVertex, color));
+
+// For a clock that has not moved: ImGui needs time to pass.
+constexpr float kUsualFrameSeconds = 1.0f / 60;
+
+void UseHostClipboard(ImGuiPlatformIO& host) {
+  host.Platform_GetClipboardTextFn = [](ImGuiContext*) {
+    static std::string text;  // ImGui reads it before it asks again
+    text = platform::GetClipboardText();
+    return text.c_str();
+  };
+  host.Platform_SetClipboardTextFn = [](ImGuiContext*, const char* text) {
+    platform::SetClipboardText(text);
+  };
+}
+
+}  // namespace
+
+ImGuiDrawer::ImGuiDrawer(Window* window, uint64_t z_order,
+                         const std::function<void(ImFontAtlas*)>& font_hook)
+    : window_(window),
+      z_order_(z_order),
+      context_(ImGui::CreateContext()),
+      input_(std::make_unique<ImGuiInput>(*this, *window)),
+      last_frame_ticks_(thread::HostTickCount()) {
+  ImGuiIO& io = AcquireIo();
+  io.IniFilename = nullptr;
+  UseHostClipboard(ImGui::GetPlatformIO());
+  AddOverlayFonts(*io.Fonts);
+  if (font_hook) font_hook(io.Fonts);
+  SetOverlayStyle(ImGui::GetStyle());
+}
+
+ImGuiDrawer::~ImGuiDrawer() {
+  while (!dialogs_.empty()) delete dialogs_.back();
+  ImGui::DestroyContext(context_);
+}
+
+ImGuiIO& ImGuiDrawer::AcquireIo() {
+  ImGui::SetCurrentContext(context_);
+  return ImGui::GetIO();
+}
+
+void ImGuiDrawer::AttachPresenter(Presenter* presenter) {
+  if (presenter == presenter_) return;
+  if (presenter_) presenter_->DetachUIDrawerFromUIThread(this);
+  presenter_ = presenter;
+  if (presenter_ && is_active()) presenter_->AttachUIDrawerFromUIThread(this, z_order_);
+}
+
+void ImGuiDrawer::AttachImmediateDrawer(ImmediateDrawer* immediate_drawer) {
+  if (immediate_drawer == immediate_drawer_) return;
+  if (font_texture_) AcquireIo().Fonts->SetTexID(ImTextureID_Invalid);
+  font_texture_.reset();
+  immediate_drawer_ = immediate_drawer;
+  if (immediate_drawer_) CreateFontTexture();
+}
+
+void ImGuiDrawer::CreateFontTexture() {
+  ImFontAtlas& atlas = *AcquireIo().Fonts;
+  uint8_t* pixels;
+  int width, height;
+  atlas.GetTexDataAsRGBA32(&pixels, &width, &height);
+  font_texture_ =
+      immediate_drawer_->CreateTexture(width, height, ImmediateDrawerFilter::kLinear, true, pixels);
+  atlas.SetTexID(reinterpret_cast<uintptr_t>(font_texture_.get()));
+}
+
+// The dialogs
+
+void ImGuiDrawer::RegisterDialog(ImGuiDialog* dialog) {
+  if (std::ranges::count(dialogs_, dialog)) return;
+  if (!is_active()) {
+    window_->AttachInputListener(input_.get(), z_order_);
+    if (presenter_) presenter_->AttachUIDrawerFromUIThread(this, z_order_);
+  }
+  dialogs_.push_back(dialog);
+}
+
+void ImGuiDrawer::UnregisterDialog(ImGuiDialog* dialog) {
+  const auto found = std::ranges::find(dialogs_, dialog);
+  if (found == dialogs_.end()) return;
+  if (next_dialog_ && found < dialogs_.begin() + *next_dialog_) --*next_dialog_;
+  dialogs_.erase(found);
+  DetachWhenEmpty();
+}
+
+void ImGuiDrawer::DetachWhenEmpty() {
+  if (is_active()) return;
+  if (presenter_) presenter_->DetachUIDrawerFromUIThread(this);
+  window_->DetachInputListener(input_.get());
+  input_->Reset();
+  wants_mouse_ = false;
+}
+
+// A frame
+
+void ImGuiDrawer::PaintUI(UIDrawContext& context) {
+  if (!immediate_drawer_ || dialogs_.empty()) return;
+  BeginFrame();
+  DrawDialogs();
+  AcquireIo();
+  ImGui::Render();
+  SubmitDrawData(*ImGui::GetDrawData(), context);
+  DetachWhenEmpty();
+  if (presenter_ && is_active()) presenter_->RequestUIPaintFromUIThread();
+}
+
+void ImGuiDrawer::BeginFrame() {
+  ImGuiIO& io = AcquireIo();
+  const uint64_t now = thread::HostTickCount();
+  const uint64_t before = std::exchange(last_frame_ticks_, now);
+  io.DeltaTime = now > before ? static_cast<float>(now - before) / thread::HostTickFrequency()
+                              : kUsualFrameSeconds;
+  io.DisplaySize = ToImGuiUnits(*window_, window_->actual_width(), window_->actual_height());
+  ImGui::NewFrame();
+  wants_mouse_ = io.WantCaptureMouse;
+}
+
+// A dialog may make and destroy dialogs, itself too.
+void ImGuiDrawer::DrawDialogs() {
+  for (next_dialog_ = 0; *next_dialog_ < dialogs_.size();) dialogs_[(*next_dialog_)++]->DrawFrame();
+  next_dialog_.reset();
+}
+
+void ImGuiDrawer::SubmitDrawData(const ImDrawData& data, UIDrawContext& context) {
+  immediate_drawer_->BeginUIDraw(context, data.DisplaySize.x, data.DisplaySize.y);
+  for (const ImDrawList* list : data.CmdLists) {
+    immediate_drawer_->BeginDrawBatch({
+        .vertices = {reinterpret_cast<const ImmediateDrawerVertex*>(list->VtxBuffer.Data),
+                     static_cast<size_t>(list->VtxBuffer.Size)},
+        .indices = {list->IdxBuffer.begin(), list->IdxBuffer.end()},
+    });
+    for (const ImDrawCmd& command : list->CmdBuffer) {
+      immediate_drawer_->SubmitDraw({
+          .primitive = ImmediateDrawerPrimitive::kTriangleList,
+          .count = command.ElemCount,
+          .first_index = command.IdxOffset,
+          .texture = reinterpret_cast<ImmediateTexture*>(command.GetTexID()),
+          .scissor = true,
+          .scissor_left = command.ClipRect.x,
+          .scissor_top = command.ClipRect.y,
+          .scissor_right = command.ClipRect.z,
+          .scissor_bottom = command.ClipRect.w,
+      });
+    }
+    immediate_drawer_->FinishDrawBatch();
+  }
+  immediate_drawer_->EndUIDraw();
+}
+
+}  // namespace zub::ui

@@ -1,0 +1,122 @@
+#include "imgui_input.h"
+
+#include <cfloat>
+
+#include "imgui_keys.h"
+#include "zub/ui/imgui_drawer.h"
+#include "zub/ui/window.h"
+
+namespace zub::ui {
+namespace {
+
+constexpr float kWheelNotch = 120;
+
+std::optional<ImGuiMouseButton> ButtonOf(const MouseEvent& event) {
+  if (event.button == MouseEvent::Button::kLeft) return ImGuiMouseButton_Left;
+  if (event.button == MouseEvent::Button::kRight) return ImGuiMouseButton_Right;
+  return std::nullopt;
+}
+
+}  // namespace
+
+ImVec2 ToImGuiUnits(const Window& window, float x, float y) {
+  const uint32_t dpi = window.CurrentDpi();
+  if (!dpi) return {x, y};
+  return {x * window.BaseDpi() / dpi, y * window.BaseDpi() / dpi};
+}
+
+void ImGuiInput::Reset() {
+  ReleaseButtons();
+  touch_pointer_id_.reset();
+  ImGuiIO& io = drawer_.AcquireIo();
+  io.ClearEventsQueue();
+  io.ClearInputMouse();
+  io.ClearInputKeys();
+}
+
+// Keys
+
+void ImGuiInput::SendKey(uint16_t code, bool down) {
+  ImGuiIO& io = drawer_.AcquireIo();
+  if (const ImGuiKey modifier = ModifierOf(code)) io.AddKeyEvent(modifier, down);
+  if (const ImGuiKey key = TranslateVirtualKey(code)) io.AddKeyEvent(key, down);
+}
+
+void ImGuiInput::OnKeyChar(KeyEvent& event) {
+  ImGuiIO& io = drawer_.AcquireIo();
+  if (!io.WantCaptureKeyboard || !event.key_code) return;
+  io.AddInputCharacterUTF16(event.key_code);
+  event.handled = true;
+}
+
+// The mouse
+
+void ImGuiInput::SendPosition(float x, float y) {
+  const ImVec2 position = ToImGuiUnits(window_, x, y);
+  drawer_.AcquireIo().AddMousePosEvent(position.x, position.y);
+}
+
+void ImGuiInput::TrackMousePosition(const MouseEvent& event) {
+  if (touch_pointer_id_) EndTouch();
+  SendPosition(event.x, event.y);
+}
+
+void ImGuiInput::OnMouseDown(MouseEvent& event) {
+  TrackMousePosition(event);
+  ImGuiIO& io = drawer_.AcquireIo();
+  const std::optional<ImGuiMouseButton> button = ButtonOf(event);
+  if (!button || (!io.WantCaptureMouse && buttons_down_.none())) return;
+  if (buttons_down_.none()) window_.RequestMouseCapture();
+  buttons_down_.set(*button);
+  io.AddMouseButtonEvent(*button, true);
+}
+
+void ImGuiInput::OnMouseUp(MouseEvent& event) {
+  TrackMousePosition(event);
+  if (const std::optional<ImGuiMouseButton> button = ButtonOf(event)) ReleaseButton(*button);
+}
+
+void ImGuiInput::ReleaseButton(ImGuiMouseButton button) {
+  if (!buttons_down_[button]) return;
+  buttons_down_.reset(button);
+  drawer_.AcquireIo().AddMouseButtonEvent(button, false);
+  if (buttons_down_.none()) window_.EndMouseCapture();
+}
+
+void ImGuiInput::ReleaseButtons() {
+  ReleaseButton(ImGuiMouseButton_Left);
+  ReleaseButton(ImGuiMouseButton_Right);
+}
+
+void ImGuiInput::OnMouseWheel(MouseEvent& event) {
+  TrackMousePosition(event);
+  ImGuiIO& io = drawer_.AcquireIo();
+  if (io.WantCaptureMouse) io.AddMouseWheelEvent(0, event.scroll_y / kWheelNotch);
+}
+
+// Touches
+
+void ImGuiInput::OnTouchEvent(TouchEvent& event) {
+  using Action = TouchEvent::Action;
+  if (event.action == Action::kDown) {
+    ReleaseButtons();
+    touch_pointer_id_ = event.pointer_id;
+  }
+  if (event.pointer_id != touch_pointer_id_) return;
+
+  SendPosition(event.x, event.y);
+  ImGuiIO& io = drawer_.AcquireIo();
+  if (event.action == Action::kDown || event.action == Action::kMove) {
+    return io.AddMouseButtonEvent(ImGuiMouseButton_Left, true);
+  }
+  EndTouch();
+  // A lifted finger points at nothing. ImGui takes this from its queue a frame after the release.
+  io.AddMousePosEvent(-FLT_MAX, -FLT_MAX);
+}
+
+void ImGuiInput::EndTouch() {
+  touch_pointer_id_.reset();
+  drawer_.AcquireIo().AddMouseButtonEvent(ImGuiMouseButton_Left, false);
+}
+
+}  // namespace zub::ui

@@ -1,0 +1,259 @@
+#include "zub/ui/presenter.h"
+
+#include <utility>
+
+#include "vblank_waiter.h"
+#include "zub/core/flags.h"
+#include "zub/ui/surface.h"
+#include "zub/ui/window.h"
+
+ZUB_FLAG_BOOL(host_present_from_non_ui_thread, true, "UI/Presenter",
+              "Allow presentation from non-UI thread");
+
+namespace zub::ui {
+
+Presenter::Presenter(HostGpuLossCallback on_gpu_loss) : on_gpu_loss_(std::move(on_gpu_loss)) {}
+
+Presenter::~Presenter() {
+  vblank_waiter_.reset();
+  // Forgotten first: the window answers by telling the presenter that it leaves it.
+  if (Window* window = std::exchange(window_, nullptr)) window->AttachPresenter(nullptr);
+}
+
+void Presenter::InitializeBaseSurfaceIndependent() {
+  paint_settings_ = GuestOutputPaintSettings::FromFlags();
+  vblank_waiter_ = std::make_unique<VBlankWaiter>();
+}
+
+// The guest's frames
+
+bool Presenter::RefreshGuestOutput(uint32_t frontbuffer_width, uint32_t frontbuffer_height,
+                                   uint32_t display_width, uint32_t display_height,
+                                   const Refresher& refresher) {
+  GuestOutputInfo info{frontbuffer_width, frontbuffer_height, display_width, display_height};
+  const bool has_news =
+      info.has_output()
+          ? RefreshGuestOutputImpl(mailbox_.refresh_slot(), {frontbuffer_width, frontbuffer_height},
+                                   refresher, info.is_8bpc)
+          : guest_output_active_;
+  if (!has_news) return false;
+
+  guest_output_active_ = info.has_output();
+  mailbox_.Publish(info);
+  ReportGpuLoss(PaintFromRefreshingThread(), false);
+  return guest_output_active_;
+}
+
+// Painting
+
+Presenter::PaintResult Presenter::PaintFromRefreshingThread() {
+  const std::lock_guard lock(route_mutex_);
+  if (route_ == PaintRoute::kUIThread && !ui_paint_requested_) RequestUrgentUIPaint();
+  if (route_ != PaintRoute::kRefreshingThread ||
+      connection_state_ != SurfaceConnectionState::kConnected) {
+    return PaintResult::kNotPresented;
+  }
+  const PaintResult result = PaintAndNoteResult(false);
+  if (connection_state_ == SurfaceConnectionState::kConnectedStale) RequestUrgentUIPaint();
+  return result;
+}
+
+void Presenter::PaintOnUIThread(bool force) {
+  if (!surface_ || !surface_monitor_) return;
+
+  in_ui_paint_ = true;
+  repaint_requested_during_paint_ = false;
+  const bool had_drawers = !ui_drawers_.empty();
+  const bool is_wanted = ui_paint_requested_.exchange(false) || force || had_drawers;
+  const PaintResult result = is_wanted ? PaintFromUIThread() : PaintResult::kNotPresented;
+  const bool is_stale = connection_state_ == SurfaceConnectionState::kConnectedStale;
+  UpdatePaintRoute();
+  in_ui_paint_ = false;
+  if (ReportGpuLoss(result, true)) return;
+
+  const bool can_paint = route_ != PaintRoute::kNone;
+  const bool has_drawers = !ui_drawers_.empty();
+  // What the last drawer drew before it left has to be painted over.
+  if (is_stale || (can_paint && had_drawers && !has_drawers)) {
+    RequestUrgentUIPaint();
+  } else if (can_paint && has_drawers && repaint_requested_during_paint_) {
+    RequestUIPaint();
+  }
+}
+
+Presenter::PaintResult Presenter::PaintFromUIThread() {
+  TakePaintRouteFromRefreshingThread();
+  if (connection_state_ == SurfaceConnectionState::kConnectedStale) {
+    UpdateSurfaceConnectionFromUIThread();
+  }
+  if (connection_state_ != SurfaceConnectionState::kConnected) return PaintResult::kNotPresented;
+  SetPaintRoute(PaintRoute::kUIThread);
+  vblank_waiter_->WaitBeforePaint();
+  return PaintAndNoteResult(!ui_drawers_.empty());
+}
+
+Presenter::PaintResult Presenter::PaintAndNoteResult(bool paint_ui_drawers) {
+  const PaintResult result = PaintAndPresent(paint_ui_drawers);
+  if (result == PaintResult::kPresented) presented_since_connection_ = true;
+  // A connection that is outdated from its first present on would be made anew for ever.
+  if (result == PaintResult::kNotPresentedReconnect ||
+      (result == PaintResult::kPresentedOutdated && presented_since_connection_)) {
+    connection_state_ = SurfaceConnectionState::kConnectedStale;
+  }
+  return result;
+}
+
+bool Presenter::ReportGpuLoss(PaintResult result, bool on_ui_thread) {
+  if (result != PaintResult::kDeviceRemoved && result != PaintResult::kDeviceReset) return false;
+  if (on_gpu_loss_) on_gpu_loss_(result == PaintResult::kDeviceReset, on_ui_thread);
+  return true;
+}
+
+// The window and its surface
+
+void Presenter::AttachWindowSurfaceFromUIThread(Window* window, Surface* surface) {
+  if (window == window_ && (!window || surface == surface_)) return;
+  if (surface_) DetachSurfaceFromUIThread();
+  if (window != window_) {
+    if (Window* old_window = std::exchange(window_, nullptr)) old_window->AttachPresenter(nullptr);
+    window_ = window;
+  }
+  if (!surface) return;
+  surface_ = surface;
+  UpdateSurfaceMonitorFromUIThread(true);
+  ReconnectAndRepaintFromUIThread();
+}
+
+void Presenter::DetachSurfaceFromUIThread() {
+  SetPaintRoute(PaintRoute::kNone);
+  DisconnectFromUIThread();
+  surface_ = nullptr;
+  UpdateSurfaceMonitorFromUIThread(true);
+}
+
+void Presenter::HandleMonitorChangeFromUIThread(bool monitor_may_be_gone) {
+  if (surface_) UpdateSurfaceMonitorFromUIThread(monitor_may_be_gone);
+}
+
+void Presenter::UpdateSurfaceMonitorFromUIThread(bool force) {
+  const HWND handle = surface_ ? window_->NativeHandle() : nullptr;
+  const HMONITOR monitor = handle ? MonitorFromWindow(handle, MONITOR_DEFAULTTONULL) : nullptr;
+  if (monitor == surface_monitor_ && !force) return;
+  surface_monitor_ = monitor;
+  vblank_waiter_->SetMonitor(monitor);
+}
+
+void Presenter::HandleSurfaceResizeFromUIThread() {
+  if (!surface_) return;
+  TakePaintRouteFromRefreshingThread();
+  ReconnectAndRepaintFromUIThread();
+}
+
+void Presenter::ReconnectAndRepaintFromUIThread() {
+  const bool needs_repaint = UpdateSurfaceConnectionFromUIThread();
+  UpdatePaintRoute();
+  if (needs_repaint) RequestUrgentUIPaint();
+}
+
+// Answers whether the surface has to be painted.
+bool Presenter::UpdateSurfaceConnectionFromUIThread() {
+  const SurfaceConnectionState old_state = connection_state_;
+  if (old_state == SurfaceConnectionState::kUnusable) return false;
+  PixelSize size;
+  if (!surface_->GetSize(&size.width, &size.height) || !size.width || !size.height) {
+    DisconnectFromUIThread();
+    return false;
+  }
+
+  bool host_paced = false;
+  const ConnectResult result = ConnectOrReconnectPaintingToSurfaceFromUIThread(
+      *surface_, size, old_state == SurfaceConnectionState::kConnected, host_paced);
+  if (result == ConnectResult::kRetryLater || result == ConnectResult::kUnusable) {
+    connection_state_ = result == ConnectResult::kUnusable ? SurfaceConnectionState::kUnusable
+                                                           : SurfaceConnectionState::kDisconnected;
+    return false;
+  }
+  connection_state_ = SurfaceConnectionState::kConnected;
+  presented_since_connection_ = false;
+  host_paced_ = host_paced;
+  surface_size_ = size;
+  return result == ConnectResult::kConnectedRepaint ||
+         old_state == SurfaceConnectionState::kDisconnected;
+}
+
+void Presenter::DisconnectFromUIThread() {
+  const SurfaceConnectionState old_state =
+      connection_state_.exchange(SurfaceConnectionState::kDisconnected);
+  if (old_state == SurfaceConnectionState::kConnected ||
+      old_state == SurfaceConnectionState::kConnectedStale) {
+    DetachPaintingFromSurfaceFromUIThread();
+  }
+  host_paced_ = false;
+  surface_size_ = {};
+}
+
+// The route
+
+void Presenter::SetPaintRoute(PaintRoute route) {
+  if (route != route_) {
+    const std::lock_guard lock(route_mutex_);
+    route_ = route;
+  }
+  UpdateVBlankWaiterActivity();
+}
+
+void Presenter::UpdatePaintRoute() {
+  if (connection_state_ != SurfaceConnectionState::kConnected) {
+    return SetPaintRoute(PaintRoute::kNone);
+  }
+  const bool refresher_may_paint =
+      FLAGS(host_present_from_non_ui_thread) && !host_paced_ && ui_drawers_.empty();
+  SetPaintRoute(refresher_may_paint ? PaintRoute::kRefreshingThread : PaintRoute::kUIThread);
+}
+
+void Presenter::TakePaintRouteFromRefreshingThread() {
+  if (route_ == PaintRoute::kRefreshingThread) SetPaintRoute(PaintRoute::kUIThread);
+}
+
+void Presenter::UpdateVBlankWaiterActivity() {
+  vblank_waiter_->SetEnabled(!ui_drawers_.empty() && route_ != PaintRoute::kNone && !host_paced_);
+}
+
+// The drawers, and asking for a paint
+
+void Presenter::AttachUIDrawerFromUIThread(UIDrawer* drawer, uint64_t z_order) {
+  if (ui_drawers_.Attach(drawer, z_order)) OnUIDrawersChangedFromUIThread();
+}
+
+void Presenter::DetachUIDrawerFromUIThread(UIDrawer* drawer) {
+  if (ui_drawers_.Detach(drawer)) OnUIDrawersChangedFromUIThread();
+}
+
+void Presenter::OnUIDrawersChangedFromUIThread() {
+  if (in_ui_paint_) {
+    repaint_requested_during_paint_ = true;
+  } else if (route_ != PaintRoute::kNone) {
+    UpdatePaintRoute();
+    RequestUrgentUIPaint();
+  }
+}
+
+void Presenter::RequestUIPaintFromUIThread() {
+  if (in_ui_paint_) {
+    repaint_requested_during_paint_ = true;
+  } else if (!ui_drawers_.empty() && route_ != PaintRoute::kNone) {
+    window_->ApplyPaintRequest();
+  }
+}
+
+void Presenter::RequestUIPaint() {
+  ui_paint_requested_ = true;
+  window_->ApplyPaintRequest();
+}
+
+void Presenter::RequestUrgentUIPaint() {
+  vblank_waiter_->SkipNextWait();
+  RequestUIPaint();
+}
+
+}  // namespace zub::ui
