@@ -97,6 +97,7 @@ set(ZUB_RUNTIME_ROOMS ${ZUB_CORE_ROOMS}
   zub_kernel)
 set(ZUB_ALL_ROOMS ${ZUB_RUNTIME_ROOMS}
   platform_window
+  platform_gamepads
   platform_graphics
   zub_ui
   zub_input

@@ -108,8 +108,15 @@ class TestAudio final : public system::IAudioSystem {
   void Shutdown() override { (*record)("audio: shutdown"); }
 };
 
+constexpr X_RESULT kNoPad = X_ERROR_DEVICE_NOT_CONNECTED;
+
 class TestInput final : public system::IInputSystem {
  public:
+  void SetOverlayOpen(bool) override {}
+  X_RESULT GetCapabilities(uint32_t, uint32_t, X_INPUT_CAPABILITIES*) override { return kNoPad; }
+  X_RESULT GetState(uint32_t, X_INPUT_STATE*) override { return kNoPad; }
+  X_RESULT SetState(uint32_t, const X_INPUT_VIBRATION*) override { return kNoPad; }
+  X_RESULT GetKeystroke(uint32_t, uint32_t, X_INPUT_KEYSTROKE*) override { return kNoPad; }
   X_STATUS Setup() override {
     (*record)("input: setup");
     return X_STATUS_SUCCESS;

@@ -46,7 +46,7 @@ class GuestKernel {
   // Runs the body that r3 counts.
   static constexpr uint32_t kRunBody = kCodeBase;
 
-  GuestKernel() {
+  explicit GuestKernel(system::IRuntime* runtime = nullptr) {
     GuestClock::SetGuestTicksPerSecond(50'000'000);
     GuestClock::SetFileTimeBase(thread::QuerySystemFileTime());
     Require(memory.Initialize(), "memory");
@@ -54,7 +54,8 @@ class GuestKernel {
             "function table");
     Require(dispatcher.SetFunction(kRunBody, RunBody), "function");
     kernel_state = std::make_unique<system::KernelState>(
-        system::KernelServices{.memory = &memory,
+        system::KernelServices{.runtime = runtime,
+                               .memory = &memory,
                                .function_dispatcher = &dispatcher,
                                .export_tables = &export_tables,
                                .file_system = &file_system,
@@ -148,6 +149,12 @@ class GuestKernel {
     return result;
   }
 
+  static uint32_t Word(uint32_t value) { return value; }
+  template <class T>
+  static uint32_t Word(MappedPtr<T> pointer) {
+    return pointer.guest_address();
+  }
+
   memory::Memory memory;
   runtime::ExportTableSet export_tables;
   runtime::FunctionDispatcher dispatcher{&memory, &export_tables};
@@ -156,12 +163,6 @@ class GuestKernel {
   std::unique_ptr<system::KernelState> kernel_state;
 
  private:
-  static uint32_t Word(uint32_t value) { return value; }
-  template <class T>
-  static uint32_t Word(MappedPtr<T> pointer) {
-    return pointer.guest_address();
-  }
-
   static void RunBody(PPCContext& context, uint8_t*) {
     const platform::HostScope host;
     std::function<void()>* body;

@@ -54,6 +54,8 @@ class ScriptedWindow final : public platform::Window {
   void TakeFocus() override { focused = true; }
   void CaptureMouse(bool capture) override { mouse_captured = capture; }
   void ShowCursor(bool show) override { cursor_shown = show; }
+  void ConfineCursor(bool confine) override { cursor_confined = confine; }
+  void MoveCursor(POINT position) override { cursor_moved_to = position; }
   void RequestPaint() override { ++paint_requests; }
   void PaintBlack() override { ++black_paints; }
   void StartTimer(uint32_t milliseconds) override { timer = milliseconds; }
@@ -70,6 +72,8 @@ class ScriptedWindow final : public platform::Window {
   bool focused = true;
   bool mouse_captured = false;
   bool cursor_shown = true;
+  bool cursor_confined = false;
+  std::optional<POINT> cursor_moved_to;
   std::atomic<int> paint_requests = 0;
   int black_paints = 0;
   std::optional<uint32_t> timer;

@@ -102,6 +102,29 @@ TEST_F(DesktopTest, NamesKeysByLayoutAndPlace) {
   }
 }
 
+TEST_F(DesktopTest, TellsWhatAKeyGives) {
+  struct {
+    SDL_Scancode place;
+    SDL_Keymod mod;
+    char16_t character;
+  } const cases[] = {
+      {SDL_SCANCODE_A, 0, u'a'},
+      {SDL_SCANCODE_A, SDL_KMOD_LSHIFT, u'A'},
+      {SDL_SCANCODE_1, SDL_KMOD_RSHIFT | SDL_KMOD_NUM, u'!'},
+      {SDL_SCANCODE_C, SDL_KMOD_LCTRL, 3},
+      {SDL_SCANCODE_KP_7, SDL_KMOD_NUM, u'7'},
+      {SDL_SCANCODE_KP_7, 0, 0},
+      {SDL_SCANCODE_KP_ENTER, 0, 13},
+      {SDL_SCANCODE_DELETE, 0, 0},
+      {SDL_SCANCODE_F1, 0, 0},
+  };
+  for (const auto& test : cases) {
+    Push({.key = {
+              .type = SDL_EVENT_KEY_DOWN, .scancode = test.place, .mod = test.mod, .down = true}});
+    EXPECT_EQ(TakeEvents().at(0).character, test.character) << SDL_GetScancodeName(test.place);
+  }
+}
+
 TEST_F(DesktopTest, DeliversCharactersAsUtf16) {
   SDL_Event event{};
   event.type = SDL_EVENT_TEXT_INPUT;

@@ -4,6 +4,7 @@
 // names. Everything else is a shared library of the host's.
 #pragma once
 
+#include <cstdint>
 #include <span>
 
 #include "platform/types.h"
@@ -13,6 +14,10 @@ using FARPROC = void (*)();
 // The name without its ".dll", in any ASCII case, or the path of a host library.
 HMODULE LoadLibraryW(LPCWSTR name);
 FARPROC GetProcAddress(HMODULE module, LPCSTR name);
+// An ordinal in place of a function's name.
+inline LPCSTR MAKEINTRESOURCEA(uint16_t ordinal) {
+  return reinterpret_cast<LPCSTR>(uintptr_t{ordinal});
+}
 BOOL FreeLibrary(HMODULE module);
 
 // Null stands for the program. Answers the length, or `size` when the path was cut.
@@ -26,6 +31,7 @@ inline constexpr LPCWSTR kRenderDocLibrary = u"librenderdoc.so";
 struct ModuleFunction {
   const char* name;
   FARPROC address;
+  uint16_t ordinal = 0;
 };
 
 // A library that is part of the program. Define it once, as a static object.

@@ -37,12 +37,14 @@ struct WindowEvent {
     kMouseDown,
     kMouseUp,
     kMouseWheel,
+    kMouseLeft,
     kRawMouseMoved,  // the device's own motion: not accelerated, not stopped by the screen's edge
     kFileDropped,    // the first of those dropped at once
   };
 
   Kind kind;
-  uint16_t key = 0;  // a virtual key, or the UTF-16 unit of a character
+  uint16_t key = 0;        // a virtual key, or the UTF-16 unit of a character
+  char16_t character = 0;  // what a key that goes down gives in the user's layout, if anything
   bool was_down = false;
   bool shift = false;
   bool control = false;
@@ -84,6 +86,9 @@ class Window : public PresentationSurface {
   virtual void TakeFocus() = 0;
   virtual void CaptureMouse(bool capture) = 0;
   virtual void ShowCursor(bool show) = 0;
+  // Keeps the cursor in the client area, wherever that goes, while the window has the focus.
+  virtual void ConfineCursor(bool confine) = 0;
+  virtual void MoveCursor(POINT client_position) = 0;
 
   virtual void RequestPaint() = 0;  // any thread
   virtual void PaintBlack() = 0;

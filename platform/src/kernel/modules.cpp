@@ -17,6 +17,8 @@ namespace {
 // Filled by static objects alone, before the program's first call.
 constinit const BuiltInModule* first_built_in = nullptr;
 
+bool IsOrdinal(LPCSTR name) { return reinterpret_cast<uintptr_t>(name) <= UINT16_MAX; }
+
 }  // namespace
 
 BuiltInModule::BuiltInModule(const char* name, std::span<const ModuleFunction> functions)
@@ -25,8 +27,10 @@ BuiltInModule::BuiltInModule(const char* name, std::span<const ModuleFunction> f
 }
 
 FARPROC BuiltInModule::Find(const char* function) const {
-  const auto found = std::ranges::find_if(
-      functions_, [&](const ModuleFunction& each) { return !std::strcmp(each.name, function); });
+  const auto found = std::ranges::find_if(functions_, [&](const ModuleFunction& each) {
+    return IsOrdinal(function) ? each.ordinal && MAKEINTRESOURCEA(each.ordinal) == function
+                               : !std::strcmp(each.name, function);
+  });
   return found == functions_.end() ? nullptr : found->address;
 }
 
@@ -58,8 +62,9 @@ HMODULE LoadLibraryW(LPCWSTR name) {
 
 FARPROC GetProcAddress(HMODULE module, LPCSTR name) {
   const BuiltInModule* built_in = FindBuiltIn(module);
-  const FARPROC address =
-      built_in ? built_in->Find(name) : reinterpret_cast<FARPROC>(dlsym(module, name));
+  const FARPROC address = built_in          ? built_in->Find(name)
+                          : IsOrdinal(name) ? nullptr
+                                            : reinterpret_cast<FARPROC>(dlsym(module, name));
   if (!address) SetLastError(ERROR_PROC_NOT_FOUND);
   return address;
 }

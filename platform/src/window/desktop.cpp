@@ -14,6 +14,7 @@
 
 #include "icon.h"
 #include "keys.h"
+#include "platform/sdl_subsystem.h"
 #include "platform/virtual_keys.h"
 #include "platform/window.h"
 #include "raw_mouse.h"
@@ -57,6 +58,10 @@ class SdlWindow final : public Window {
   void TakeFocus() override { SDL_RaiseWindow(window_); }
   void CaptureMouse(bool capture) override { SDL_CaptureMouse(capture); }
   void ShowCursor(bool show) override { show ? SDL_ShowCursor() : SDL_HideCursor(); }
+  void ConfineCursor(bool confine) override;
+  void MoveCursor(POINT position) override {
+    SDL_WarpMouseInWindow(window_, ToCoordinate(position.x), ToCoordinate(position.y));
+  }
   void RequestPaint() override;
   void PaintBlack() override;
   void StartTimer(uint32_t milliseconds) override { timer_due_ = SDL_GetTicks() + milliseconds; }
@@ -87,7 +92,7 @@ class SdlWindow final : public Window {
 
 class SdlDesktop final : public Desktop {
  public:
-  SdlDesktop();
+  explicit SdlDesktop(std::unique_ptr<SdlSubsystem> video);
   ~SdlDesktop() override;
 
   uint32_t Dpi() override {
@@ -103,6 +108,7 @@ class SdlDesktop final : public Desktop {
   }
   void Quit() override { Push(quit_event_, 0, 0); }
 
+  bool raw_motion_is_watched() const { return raw_motion_is_watched_; }
   void WakeForPaint() { Push(paint_event_, 0, 0); }
   void Forget(SdlWindow* window) { windows_.erase(window->id()); }
 
@@ -122,6 +128,7 @@ class SdlDesktop final : public Desktop {
 
   static inline SdlDesktop* current_ = nullptr;
 
+  std::unique_ptr<SdlSubsystem> video_;
   std::map<SDL_WindowID, SdlWindow*> windows_;
   std::atomic<bool> wake_is_queued_{false};
   bool raw_motion_is_watched_ = false;
@@ -209,6 +216,12 @@ void SdlWindow::MoveFrame(POINT left_top) {
   SDL_SetWindowPosition(window_, left_top.x + left, left_top.y + top);
 }
 
+void SdlWindow::ConfineCursor(bool confine) {
+  SDL_SetWindowMouseGrab(window_, confine);
+  // Motion that is taken from the cursor's would end at the window's edge.
+  if (!desktop_->raw_motion_is_watched()) SDL_SetWindowRelativeMouseMode(window_, confine);
+}
+
 void SdlWindow::RequestPaint() {
   if (!paint_requested_.exchange(true)) desktop_->WakeForPaint();
 }
@@ -221,7 +234,7 @@ void SdlWindow::PaintBlack() {
   SDL_DestroyWindowSurface(window_);
 }
 
-SdlDesktop::SdlDesktop() {
+SdlDesktop::SdlDesktop(std::unique_ptr<SdlSubsystem> video) : video_(std::move(video)) {
   current_ = this;
   wake_event_ = SDL_RegisterEvents(4);
   quit_event_ = wake_event_ + 1;
@@ -231,7 +244,7 @@ SdlDesktop::SdlDesktop() {
 }
 
 SdlDesktop::~SdlDesktop() {
-  SDL_QuitSubSystem(SDL_INIT_VIDEO);
+  video_.reset();
   current_ = nullptr;
 }
 
@@ -351,6 +364,7 @@ void SdlDesktop::HandleKey(const SDL_KeyboardEvent& event) {
   if (!key) return;
   const auto send = [&](WindowEvent::Kind kind) {
     WindowEvent sent = MakeKeyEvent(kind, key, event.mod);
+    if (event.down) sent.character = CharacterOf(event);
     sent.was_down = !event.down || event.repeat;
     Send(event.windowID, sent);
   };
@@ -425,6 +439,8 @@ void SdlDesktop::HandleWindowEvent(const SDL_WindowEvent& event) {
       return send(Kind::kFocusGained);
     case SDL_EVENT_WINDOW_FOCUS_LOST:
       return send(Kind::kFocusLost);
+    case SDL_EVENT_WINDOW_MOUSE_LEAVE:
+      return send(Kind::kMouseLeft);
     case SDL_EVENT_WINDOW_EXPOSED:
       found->second->ShowLastFrameAgain();
       return found->second->RequestPaint();
@@ -494,17 +510,16 @@ Desktop::Outcome SdlDesktop::Handle(const SDL_Event& event) {
 }  // namespace
 
 std::unique_ptr<Desktop> Desktop::Open(std::string* error) {
-  // Signals keep their meaning: a program that waits for something else still ends by them.
-  SDL_SetHint(SDL_HINT_NO_SIGNAL_HANDLERS, "1");
   // A window's end is not the program's: that is for its owner to say.
   SDL_SetHint(SDL_HINT_QUIT_ON_LAST_WINDOW_CLOSE, "0");
   // Black windows need no graphics card.
   SDL_SetHint(SDL_HINT_FRAMEBUFFER_ACCELERATION, "0");
-  if (!SDL_InitSubSystem(SDL_INIT_VIDEO)) {
+  auto video = std::make_unique<SdlSubsystem>(SDL_INIT_VIDEO);
+  if (!video->is_running()) {
     *error = SDL_GetError();
     return nullptr;
   }
-  return std::make_unique<SdlDesktop>();
+  return std::make_unique<SdlDesktop>(std::move(video));
 }
 
 std::string GetClipboardText() {

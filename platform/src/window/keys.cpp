@@ -108,4 +108,13 @@ uint16_t VirtualKeyOf(const SDL_KeyboardEvent& event) {
   return Find(std::begin(kPlaces), std::end(kPlaces), place);
 }
 
+char16_t CharacterOf(const SDL_KeyboardEvent& event) {
+  const uint16_t key = VirtualKeyOf(event);
+  if (event.mod & SDL_KMOD_CTRL) return key >= 'A' && key <= 'Z' ? key - 'A' + 1 : 0;
+  if (key >= VK_NUMPAD0 && key <= VK_DIVIDE) return u"0123456789*+,-./"[key - VK_NUMPAD0];
+  if (key == VK_BACK || key == VK_TAB || key == VK_RETURN || key == VK_ESCAPE) return key;
+  const SDL_Keycode sign = SDL_GetKeyFromScancode(event.scancode, event.mod, false);
+  return sign <= UINT16_MAX && sign != SDLK_DELETE ? sign : 0;
+}
+
 }  // namespace platform

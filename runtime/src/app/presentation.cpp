@@ -57,7 +57,7 @@ ui::DebugOverlayDialog::StatsSource CountFramesOf(const ui::Presenter& presenter
 bool ZubApp::SetupPresentation() {
   runtime_config_.graphics_system = graphics::MakeGraphicsSystem();
   runtime_config_.audio_system_factory = audio::MakeAudioSystem;
-  runtime_config_.input_system_factory = input::MakeInputSystem;
+  runtime_config_.input_system_factory = input::InputSystem::Create;
   runtime_config_.post_init_hook = InstallSystemModules;
   OnPreSetup(runtime_config_);
 
@@ -122,7 +122,13 @@ void ZubApp::TakeDownOverlays() {
   }
 }
 
-void ZubApp::NoteOverlays() { has_overlay_ = debug_overlay_ || console_ || settings_; }
+void ZubApp::NoteOverlays() {
+  has_overlay_ = debug_overlay_ || console_ || settings_;
+  // The frame rate is there to be watched while playing.
+  if (runtime_ && runtime_->input_system()) {
+    runtime_->input_system()->SetOverlayOpen(console_ || settings_);
+  }
+}
 
 void ZubApp::ToggleDebugOverlay() {
   if (debug_overlay_) {

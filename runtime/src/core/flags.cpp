@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <atomic>
 #include <charconv>
 #include <cstdlib>
 #include <type_traits>
@@ -15,6 +16,8 @@ namespace {
 
 using RegistryLock = std::lock_guard<std::recursive_mutex>;
 using Command = std::function<void()>;
+
+constinit std::atomic<uint32_t> change_count = 0;
 
 template <class Storage>
 constexpr FlagType kTypeOf = FlagType::kCommand;
@@ -330,6 +333,8 @@ void ResetAllFlags() {
   for (FlagEntry& flag : registry.flags) flag.parse(flag.default_value);
 }
 
+uint32_t FlagChangeCount() { return change_count; }
+
 void AddFlagChangeCallback(std::string_view name, FlagChangeCallback callback) {
   FlagRegistry& registry = GetFlagRegistry();
   RegistryLock lock(registry.mutex);
@@ -383,7 +388,11 @@ FlagRegistrar DefineFlag(const char* name, Storage& storage, const char* categor
   flag.type = kTypeOf<Storage>;
   flag.category = category;
   flag.description = description;
-  flag.parse = [&storage](std::string_view text) { return ParseValue(text, &storage); };
+  flag.parse = [&storage](std::string_view text) {
+    const bool parsed = ParseValue(text, &storage);
+    ++change_count;
+    return parsed;
+  };
   flag.format = [&storage] { return FormatValue(storage); };
   flag.execute = [&storage] {
     if constexpr (std::is_same_v<Storage, Command>) storage();

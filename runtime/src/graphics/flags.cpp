@@ -2,8 +2,6 @@
 
 #include "zub/graphics/flags.h"
 
-using zub::cvar::Lifecycle;
-
 ZUB_FLAG_BOOL(gpu_allow_invalid_fetch_constants, false, "GPU", "Allow invalid fetch constants");
 ZUB_FLAG_BOOL(native_2x_msaa, true, "GPU", "Enable native 2x MSAA");
 ZUB_FLAG_BOOL(depth_float24_round, false, "GPU", "Round float24 depth values");
@@ -16,16 +14,3 @@ ZUB_FLAG_STRING(dump_shaders, "", "GPU", "Path to dump shaders to");
 ZUB_FLAG_BOOL(
     use_fuzzy_alpha_epsilon, false, "GPU",
     "Use approximate compare for alpha test values to prevent flickering on NVIDIA graphics cards");
-
-// The picture is drawn with this many times the guest's pixels.
-ZUB_FLAG_INT32(draw_resolution_scale_x, 1, "GPU", "Draw resolution scale X (1 = no scaling)")
-    .range(1, 8)
-    .lifecycle(Lifecycle::kRequiresRestart);
-ZUB_FLAG_INT32(draw_resolution_scale_y, 1, "GPU", "Draw resolution scale Y (1 = no scaling)")
-    .range(1, 8)
-    .lifecycle(Lifecycle::kRequiresRestart);
-ZUB_FLAG_INT32(resolution_scale, 1, "GPU",
-               "Draw resolution scale for both X and Y axes (same as setting "
-               "draw_resolution_scale_x and draw_resolution_scale_y)")
-    .range(1, 8)
-    .lifecycle(Lifecycle::kRequiresRestart);

@@ -217,6 +217,10 @@ void HostWindow::HandleWindowEvent(const WindowEvent& event) {
     case Kind::kMouseUp:
     case Kind::kMouseWheel:
       return HandleMouse(event, receiver);
+    case Kind::kMouseLeft: {
+      MouseEvent mouse(this);
+      return OnMouseLeave(mouse, receiver);
+    }
     case Kind::kRawMouseMoved: {
       RawMouseEvent raw(this);
       raw.dx = event.x;
@@ -248,6 +252,7 @@ void HostWindow::HandlePaint() {
 void HostWindow::HandleKey(const WindowEvent& event, WindowDestructionReceiver& receiver) {
   KeyEvent key(this);
   key.key_code = event.key;
+  key.character = event.character;
   key.previously_down = event.was_down;
   key.shift = event.shift;
   key.control = event.control;

@@ -16,6 +16,12 @@ class HostWindow final : public Window, private platform::WindowEventHandler {
 
   HWND NativeHandle() const override { return window_.get(); }
   uint32_t CurrentDpi() const override { return dpi_; }
+  void ConfineCursor(bool confine) override {
+    if (window_) window_->ConfineCursor(confine);
+  }
+  void MoveCursor(POINT position) override {
+    if (window_) window_->MoveCursor(position);
+  }
   void ApplyCloseRequest() override;
   void ApplyPaintRequest() override {
     if (window_) window_->RequestPaint();

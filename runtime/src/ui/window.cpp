@@ -355,6 +355,10 @@ void Window::OnMouseWheel(MouseEvent& event, WindowDestructionReceiver& receiver
   DispatchToInputListeners(&WindowInputListener::OnMouseWheel, event, receiver);
 }
 
+void Window::OnMouseLeave(MouseEvent& event, WindowDestructionReceiver& receiver) {
+  DispatchToInputListeners(&WindowInputListener::OnMouseLeave, event, receiver);
+}
+
 void Window::OnRawMouseMove(RawMouseEvent& event, WindowDestructionReceiver& receiver) {
   DispatchToInputListeners(&WindowInputListener::OnRawMouseMove, event, receiver);
 }

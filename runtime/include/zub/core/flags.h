@@ -103,6 +103,10 @@ bool SetFlagByName(std::string_view name, std::string_view value);
 void ResetFlag(std::string_view name);
 void ResetAllFlags();
 
+// Grows whenever any flag gets a value, in whatever way: who keeps what he has made of text flags
+// learns from it when to look again.
+uint32_t FlagChangeCount();
+
 void AddFlagChangeCallback(std::string_view name, FlagChangeCallback callback);
 void RemoveFlagChangeCallbacks(std::string_view name);
 std::vector<std::string> GetPendingRestartFlags();

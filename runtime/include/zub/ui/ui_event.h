@@ -45,7 +45,8 @@ struct InputEvent : UIEvent {
 struct KeyEvent : InputEvent {
   using InputEvent::InputEvent;
 
-  uint16_t key_code = 0;  // a virtual key, or the UTF-16 unit of a character
+  uint16_t key_code = 0;   // a virtual key, or the UTF-16 unit of a character
+  char16_t character = 0;  // what a key that goes down gives in the user's layout, if anything
   uint32_t repeat_count = 1;
   bool previously_down = false;
   bool shift = false;

@@ -117,6 +117,8 @@ class Window {
   virtual uint32_t BaseDpi() const { return platform::kBaseDpi; }
   virtual HWND NativeHandle() const { return nullptr; }
   virtual uint32_t CurrentDpi() const { return BaseDpi(); }
+  virtual void ConfineCursor(bool /*confine*/) {}
+  virtual void MoveCursor(POINT /*client_position*/) {}
   virtual void ApplyCloseRequest() = 0;
   virtual void ApplyPaintRequest() = 0;  // any thread
 
@@ -164,6 +166,7 @@ class Window {
   void OnMouseMove(MouseEvent& event, WindowDestructionReceiver& receiver);
   void OnMouseUp(MouseEvent& event, WindowDestructionReceiver& receiver);
   void OnMouseWheel(MouseEvent& event, WindowDestructionReceiver& receiver);
+  void OnMouseLeave(MouseEvent& event, WindowDestructionReceiver& receiver);
   void OnRawMouseMove(RawMouseEvent& event, WindowDestructionReceiver& receiver);
   void OnTouchEvent(TouchEvent& event, WindowDestructionReceiver& receiver);
 

@@ -29,6 +29,7 @@ class WindowInputListener {
   virtual void OnMouseMove(MouseEvent&) {}
   virtual void OnMouseUp(MouseEvent&) {}
   virtual void OnMouseWheel(MouseEvent&) {}
+  virtual void OnMouseLeave(MouseEvent&) {}
   virtual void OnRawMouseMove(RawMouseEvent&) {}
   virtual void OnTouchEvent(TouchEvent&) {}
 };

@@ -4,6 +4,7 @@
 #include <bit>
 #include <cstdint>
 
+#include "zub/graphics/resolution_scale.h"
 #include "zub/graphics/xenos.h"
 
 namespace zub::graphics {
@@ -61,13 +62,5 @@ struct RenderTargetKey {
   uint32_t unused_26 : 6;
 };
 static_assert(sizeof(RenderTargetKey) == sizeof(uint32_t));
-
-// How many of the host's pixels stand for one of the guest's.
-struct ResolutionScale {
-  bool is_scaled() const { return x > 1 || y > 1; }
-
-  uint32_t x = 1;
-  uint32_t y = 1;
-};
 
 }  // namespace zub::graphics

@@ -1,7 +1,7 @@
 // The settings of playing with the keyboard and the mouse. A key's name is the value of its
 // binding; "LMB", "RMB" and "MMB" are the mouse's buttons.
 
-#include "zub/core/flags.h"
+#include "zub/input/mnk/flags.h"
 
 ZUB_FLAG_BOOL(mnk_mode, false, "Input", "Enable keyboard/mouse controller emulation");
 ZUB_FLAG_BOOL(keyboard_passthrough, true, "Input",

@@ -1,0 +1,90 @@
+#include "platform/gamepads.h"
+
+#include <SDL3/SDL_gamepad.h>
+
+#include <algorithm>
+
+namespace platform {
+
+uint16_t GamepadButtonBit(int sdl_button) {
+  static constexpr uint16_t kBits[kKnownGamepadButtons] = {
+      XINPUT_GAMEPAD_A,  // south
+      XINPUT_GAMEPAD_B,  // east
+      XINPUT_GAMEPAD_X,  // west
+      XINPUT_GAMEPAD_Y,  // north
+      XINPUT_GAMEPAD_BACK,
+      XINPUT_GAMEPAD_GUIDE,
+      XINPUT_GAMEPAD_START,
+      XINPUT_GAMEPAD_LEFT_THUMB,
+      XINPUT_GAMEPAD_RIGHT_THUMB,
+      XINPUT_GAMEPAD_LEFT_SHOULDER,
+      XINPUT_GAMEPAD_RIGHT_SHOULDER,
+      XINPUT_GAMEPAD_DPAD_UP,
+      XINPUT_GAMEPAD_DPAD_DOWN,
+      XINPUT_GAMEPAD_DPAD_LEFT,
+      XINPUT_GAMEPAD_DPAD_RIGHT,
+      XINPUT_GAMEPAD_GUIDE,  // share, capture or microphone
+      XINPUT_GAMEPAD_Y,      // right paddle 1
+      XINPUT_GAMEPAD_B,      // left paddle 1
+      XINPUT_GAMEPAD_X,      // right paddle 2
+      XINPUT_GAMEPAD_A,      // left paddle 2
+      XINPUT_GAMEPAD_GUIDE,  // touchpad
+  };
+  return kBits[sdl_button];
+}
+
+void StoreGamepadAxis(int sdl_axis, int16_t value, XINPUT_GAMEPAD* gamepad) {
+  // SDL's sticks count downwards. Unlike a minus sign, this turns the lowest value too.
+  const auto upwards = static_cast<int16_t>(~value);
+  const auto trigger = static_cast<uint8_t>(static_cast<uint16_t>(value) >> 7);
+  switch (sdl_axis) {
+    case SDL_GAMEPAD_AXIS_LEFTX:
+      gamepad->sThumbLX = value;
+      break;
+    case SDL_GAMEPAD_AXIS_LEFTY:
+      gamepad->sThumbLY = upwards;
+      break;
+    case SDL_GAMEPAD_AXIS_RIGHTX:
+      gamepad->sThumbRX = value;
+      break;
+    case SDL_GAMEPAD_AXIS_RIGHTY:
+      gamepad->sThumbRY = upwards;
+      break;
+    case SDL_GAMEPAD_AXIS_LEFT_TRIGGER:
+      gamepad->bLeftTrigger = trigger;
+      break;
+    case SDL_GAMEPAD_AXIS_RIGHT_TRIGGER:
+      gamepad->bRightTrigger = trigger;
+      break;
+  }
+}
+
+XINPUT_CAPABILITIES GamepadCapabilities(SDL_Gamepad* gamepad) {
+  constexpr SDL_GamepadButton kNavigation[] = {
+      SDL_GAMEPAD_BUTTON_START,     SDL_GAMEPAD_BUTTON_BACK,      SDL_GAMEPAD_BUTTON_DPAD_UP,
+      SDL_GAMEPAD_BUTTON_DPAD_DOWN, SDL_GAMEPAD_BUTTON_DPAD_LEFT, SDL_GAMEPAD_BUTTON_DPAD_RIGHT,
+  };
+  constexpr uint16_t kButtonsButGuide = 0xF3FF;
+  XINPUT_CAPABILITIES capabilities = {.Type = XINPUT_DEVTYPE_GAMEPAD,
+                                      .SubType = XINPUT_DEVSUBTYPE_GAMEPAD,
+                                      .Gamepad = {kButtonsButGuide, 0xFF, 0xFF, -1, -1, -1, -1},
+                                      .Vibration = {0xFFFF, 0xFFFF}};
+  if (SDL_GetGamepadConnectionState(gamepad) == SDL_JOYSTICK_CONNECTION_WIRELESS) {
+    capabilities.Flags |= XINPUT_CAPS_WIRELESS;
+  }
+  const auto has = [&](SDL_GamepadButton button) { return SDL_GamepadHasButton(gamepad, button); };
+  if (!std::ranges::all_of(kNavigation, has)) capabilities.Flags |= XINPUT_CAPS_NO_NAVIGATION;
+  return capabilities;
+}
+
+std::optional<uint32_t> ChooseGamepadUser(SDL_Gamepad* gamepad,
+                                          const std::array<bool, XUSER_MAX_COUNT>& taken) {
+  const auto own = static_cast<uint32_t>(SDL_GetGamepadPlayerIndex(gamepad));
+  if (own < taken.size() && !taken[own]) return own;
+  const auto free = static_cast<uint32_t>(std::ranges::find(taken, false) - taken.begin());
+  if (free == taken.size()) return std::nullopt;
+  SDL_SetGamepadPlayerIndex(gamepad, static_cast<int>(free));
+  return free;
+}
+
+}  // namespace platform

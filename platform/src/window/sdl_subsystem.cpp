@@ -1,0 +1,28 @@
+#include "platform/sdl_subsystem.h"
+
+#include <SDL3/SDL.h>
+
+#include <mutex>
+
+namespace platform {
+namespace {
+
+constinit std::mutex subsystem_mutex;
+
+}  // namespace
+
+SdlSubsystem::SdlSubsystem(uint32_t flags) : flags_(flags) {
+  const std::lock_guard lock(subsystem_mutex);
+  // Signals keep their meaning: a program that waits for something else still ends by them.
+  SDL_SetHint(SDL_HINT_NO_SIGNAL_HANDLERS, "1");
+  // Whether a window without the focus listens to pads is for its owner to say.
+  SDL_SetHint(SDL_HINT_JOYSTICK_ALLOW_BACKGROUND_EVENTS, "1");
+  running_ = SDL_InitSubSystem(flags);
+}
+
+SdlSubsystem::~SdlSubsystem() {
+  const std::lock_guard lock(subsystem_mutex);
+  if (running_) SDL_QuitSubSystem(flags_);
+}
+
+}  // namespace platform

@@ -1,0 +1,100 @@
+#include "mnk/host_cursor.h"
+
+#include <utility>
+
+#include "zub/ui/app_context.h"
+#include "zub/ui/window.h"
+
+namespace zub::input::mnk {
+
+void HostCursor::Attach(ui::Window* window) {
+  const std::lock_guard lock(mutex_);
+  window_ = window;
+}
+
+void HostCursor::Detach() {
+  Capture(false);
+  const std::lock_guard lock(mutex_);
+  window_ = nullptr;
+  client_size_ = {};
+  inside_ = false;
+}
+
+void HostCursor::NoteClientSize(SIZE size) {
+  const std::lock_guard lock(mutex_);
+  client_size_ = size;
+}
+
+POINT HostCursor::NotePosition(POINT position) {
+  const std::lock_guard lock(mutex_);
+  inside_ = true;
+  const POINT last = std::exchange(position_, position);
+  return {position.x - last.x, position.y - last.y};
+}
+
+void HostCursor::NoteLeaving() {
+  const std::lock_guard lock(mutex_);
+  inside_ = false;
+}
+
+SIZE HostCursor::client_size() const {
+  const std::lock_guard lock(mutex_);
+  return client_size_;
+}
+
+std::optional<POINT> HostCursor::position() const {
+  const std::lock_guard lock(mutex_);
+  // While a button is held, the window hears of positions outside it.
+  const bool within = position_.x >= 0 && position_.x < client_size_.cx && position_.y >= 0 &&
+                      position_.y < client_size_.cy;
+  return inside_ && within ? std::optional(position_) : std::nullopt;
+}
+
+void HostCursor::Capture(bool captured) {
+  std::unique_lock lock(mutex_);
+  wants_capture_ = captured;
+  SendWishes(std::move(lock));
+}
+
+void HostCursor::MoveTo(POINT position) {
+  std::unique_lock lock(mutex_);
+  if (inside_ && position.x == position_.x && position.y == position_.y) return;
+  wanted_position_ = position;
+  SendWishes(std::move(lock));
+}
+
+void HostCursor::Center() {
+  const SIZE size = client_size();
+  MoveTo({size.cx / 2, size.cy / 2});
+}
+
+void HostCursor::SendWishes(std::unique_lock<std::mutex> lock) {
+  if (!window_) return;
+  ui::WindowedAppContext* const app_context = window_->app_context();
+  if (!app_context->IsUIThread() && std::exchange(wishes_are_sent_, true)) return;
+  lock.unlock();
+  app_context->RunOnUIThread([self = shared_from_this()] { self->ApplyWishes(); });
+}
+
+void HostCursor::ApplyWishes() {
+  std::unique_lock lock(mutex_);
+  wishes_are_sent_ = false;
+  ui::Window* const window = window_;
+  const bool capture = wants_capture_;
+  const std::optional<POINT> position = std::exchange(wanted_position_, std::nullopt);
+  lock.unlock();
+  if (!window) return;
+
+  if (std::exchange(captured_, capture) != capture) {
+    window->ChangeCursorVisibility(capture ? ui::CursorVisibility::kHidden
+                                           : ui::CursorVisibility::kVisible);
+    capture ? window->RequestMouseCapture() : window->EndMouseCapture();
+    window->ConfineCursor(capture);
+  }
+  if (position) {
+    window->MoveCursor(*position);
+    NotePosition(*position);
+  }
+}
+
+}  // namespace zub::input::mnk

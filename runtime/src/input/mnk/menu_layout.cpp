@@ -1,0 +1,89 @@
+#include "mnk/menu_layout.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "zub/input/mnk/flags.h"
+
+namespace zub::input::mnk {
+namespace {
+
+constexpr double kSmallestFraction = 0.001;
+
+double Fraction(double value) { return std::clamp(value, 0.0, 1.0); }
+
+bool IsInBand(double across, double begin, double end) {
+  begin = Fraction(begin);
+  return across >= begin && across <= std::clamp(end, begin, 1.0);
+}
+
+// Items at even steps along one axis.
+struct Items {
+  double first;
+  double step;
+  double tolerance;
+  int count;
+
+  std::optional<int> At(double along) const {
+    if (FLAGS(mnk_menu_hover_clamp_edges)) {
+      if (along <= first) return 0;
+      if (along >= first + (count - 1) * step) return count - 1;
+    }
+    const auto index = static_cast<int>(std::floor((along - first) / step + 0.5));
+    const bool is_near = std::abs(along - (first + index * step)) <= tolerance;
+    return index >= 0 && index < count && is_near ? std::optional(index) : std::nullopt;
+  }
+};
+
+}  // namespace
+
+std::optional<MenuViewport> MenuViewportOf(SIZE client_size) {
+  if (client_size.cx <= 0 || client_size.cy <= 0) return std::nullopt;
+  const double width = client_size.cx;
+  const double height = client_size.cy;
+  if (FLAGS(mnk_menu_hover_game_viewport)) {
+    const double aspect = std::max(0.1, FLAGS(mnk_menu_hover_viewport_aspect));
+    if (width / height > aspect)
+      return {{(width - aspect * height) / 2, 0, aspect * height, height}};
+    if (width / height < aspect) return {{0, (height - width / aspect) / 2, width, width / aspect}};
+  }
+  return {{0, 0, width, height}};
+}
+
+std::optional<MenuPoint> MapPointerToMenuViewport(SIZE client_size, POINT pointer) {
+  const std::optional<MenuViewport> viewport = MenuViewportOf(client_size);
+  if (!viewport) return std::nullopt;
+  const double x = (pointer.x - viewport->left) / viewport->width;
+  const double y = (pointer.y - viewport->top) / viewport->height;
+  if (x < 0 || x >= 1 || y < 0 || y >= 1) return std::nullopt;
+  return {{x, Fraction(y + FLAGS(mnk_menu_hover_y_offset))}};
+}
+
+int MenuRowCount() { return std::max(1, FLAGS(mnk_menu_hover_row_count)); }
+int MenuColumnCount() { return std::max(1, FLAGS(mnk_menu_carousel_column_count)); }
+
+std::optional<int> HitTestMenuRow(MenuPoint point) {
+  if (!IsInBand(point.x, FLAGS(mnk_menu_hover_x_min), FLAGS(mnk_menu_hover_x_max))) {
+    return std::nullopt;
+  }
+  const double step = std::max(kSmallestFraction, FLAGS(mnk_menu_hover_row_step));
+  const double tolerance = std::max(kSmallestFraction, FLAGS(mnk_menu_hover_row_deadzone));
+  // A gap stays between two rows, so that the selection does not flutter at their border.
+  const Items rows = {Fraction(FLAGS(mnk_menu_hover_first_y)), step,
+                      std::min(tolerance, 0.49 * step), MenuRowCount()};
+  return rows.At(point.y);
+}
+
+std::optional<int> HitTestMenuCarousel(MenuPoint point) {
+  if (!FLAGS(mnk_menu_carousel_hover_nav) ||
+      !IsInBand(point.y, FLAGS(mnk_menu_carousel_y_min), FLAGS(mnk_menu_carousel_y_max))) {
+    return std::nullopt;
+  }
+  const Items columns = {Fraction(FLAGS(mnk_menu_carousel_first_x)),
+                         std::max(kSmallestFraction, FLAGS(mnk_menu_carousel_column_step)),
+                         std::max(kSmallestFraction, FLAGS(mnk_menu_carousel_column_deadzone)),
+                         MenuColumnCount()};
+  return columns.At(point.x);
+}
+
+}  // namespace zub::input::mnk

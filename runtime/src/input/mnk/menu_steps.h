@@ -1,0 +1,50 @@
+// Presses of the d-pad that nobody makes: each lasts three polls, and one poll parts it from the
+// next.
+#pragma once
+
+#include <cstdint>
+
+namespace zub::input::mnk {
+
+class MenuSteps {
+ public:
+  void Cancel() { *this = {}; }
+  bool IsPending() const { return queued_ || pulse_polls_ || gap_polls_; }
+
+  // In place of what is pending.
+  void Queue(uint16_t button, int count) {
+    Cancel();
+    button_ = button;
+    queued_ = count;
+  }
+  // One step that begins at once.
+  void Pulse(uint16_t button) {
+    button_ = button;
+    pulse_polls_ = kPulsePolls;
+  }
+
+  // Once for each poll, before its buttons are taken.
+  void Advance() {
+    if (gap_polls_) --gap_polls_;
+    if (gap_polls_ || pulse_polls_ || !queued_) return;
+    --queued_;
+    pulse_polls_ = kPulsePolls;
+  }
+
+  uint16_t TakeButtons() {
+    if (!pulse_polls_) return 0;
+    if (!--pulse_polls_) gap_polls_ = kGapPolls;
+    return button_;
+  }
+
+ private:
+  static constexpr int kPulsePolls = 3;
+  static constexpr int kGapPolls = 2;  // the last of them begins the next step
+
+  uint16_t button_ = 0;
+  int queued_ = 0;
+  int pulse_polls_ = 0;
+  int gap_polls_ = 0;
+};
+
+}  // namespace zub::input::mnk

@@ -1,0 +1,287 @@
+#include "mnk/mnk_input_driver.h"
+
+#include <utility>
+
+#include "guest_records.h"
+#include "mnk/mouse_stick.h"
+#include "platform/virtual_keys.h"
+#include "zub/core/log.h"
+#include "zub/input/mnk/flags.h"
+#include "zub/input/mnk/title_bridge.h"
+#include "zub/ui/window.h"
+
+namespace zub::input::mnk {
+namespace {
+
+using Button = ui::MouseEvent::Button;
+
+constexpr uint64_t kZOrder = 0;  // below the overlays
+constexpr size_t kMaxKeystrokes = 256;
+
+bool IsOurs(uint32_t user) { return user == static_cast<uint32_t>(FLAGS(mnk_user_index)); }
+bool IsOurPad(uint32_t user) { return IsOurs(user) && FLAGS(mnk_mode); }
+
+// The others are the mouse's buttons, or no keys.
+bool IsKeyboardKey(uint16_t code) { return code == 3 || (code >= 7 && code <= 254); }
+
+uint16_t KeyOf(Button button) {
+  switch (button) {
+    case Button::kLeft:
+      return VK_LBUTTON;
+    case Button::kRight:
+      return VK_RBUTTON;
+    case Button::kMiddle:
+      return VK_MBUTTON;
+    default:
+      return 0;
+  }
+}
+
+}  // namespace
+
+X_STATUS MnkInputDriver::Setup() {
+  ZUB_INFO(Core, "MnK input driver initialized");
+  return X_STATUS_SUCCESS;
+}
+
+// The guest's questions.
+
+X_RESULT MnkInputDriver::GetCapabilities(uint32_t user, uint32_t flags,
+                                         X_INPUT_CAPABILITIES* capabilities) {
+  if ((flags & (X_INPUT_FLAG_GAMEPAD | X_INPUT_FLAG_KEYBOARD)) == X_INPUT_FLAG_KEYBOARD) {
+    if (!IsOurs(user) || !FLAGS(keyboard_passthrough)) return X_ERROR_DEVICE_NOT_CONNECTED;
+    *capabilities = {.type = X_INPUT_DEVTYPE_KEYBOARD};
+    return X_ERROR_SUCCESS;
+  }
+  if (!IsOurPad(user)) return X_ERROR_DEVICE_NOT_CONNECTED;
+  *capabilities = kEmulatedPadCapabilities;
+  return X_ERROR_SUCCESS;
+}
+
+X_RESULT MnkInputDriver::SetState(uint32_t user, const X_INPUT_VIBRATION*) {
+  return IsOurPad(user) ? X_ERROR_SUCCESS : X_ERROR_DEVICE_NOT_CONNECTED;
+}
+
+X_RESULT MnkInputDriver::GetKeystroke(uint32_t user, uint32_t, X_INPUT_KEYSTROKE* keystroke) {
+  if (!IsOurs(user) || !(FLAGS(keyboard_passthrough) || FLAGS(mnk_mode))) {
+    return X_ERROR_DEVICE_NOT_CONNECTED;
+  }
+  const std::lock_guard lock(state_mutex_);
+  if (keystrokes_.empty()) return X_ERROR_EMPTY;
+  *keystroke = keystrokes_.front();
+  keystrokes_.pop_front();
+  return X_ERROR_SUCCESS;
+}
+
+X_RESULT MnkInputDriver::GetState(uint32_t user, X_INPUT_STATE* state) {
+  if (!IsOurs(user)) return X_ERROR_DEVICE_NOT_CONNECTED;
+  const bool input_active = IsInputActive();
+  const std::lock_guard lock(state_mutex_);
+  const bool listens = FLAGS(mnk_mode) && input_active && has_focus_;
+  if (listens) UpdateKeyCatcherCapture();
+  UpdateMouseCapture(input_active);
+
+  XINPUT_GAMEPAD pad{};
+  if (listens) {
+    keys_.FollowBindings();
+    pad = mouse_look_engaged_ ? PollMouseLook() : PollMenu();
+    pad.wButtons |= keys_.Buttons();
+    if (std::exchange(start_is_due_, false)) pad.wButtons |= XINPUT_GAMEPAD_START;
+    keys_.EndPoll();
+    ++packet_number_;
+  } else {
+    // Whoever has the input keeps the releases of the keys, too.
+    ReleaseKeys();
+    ClearMenuPointer();
+  }
+  *state = {packet_number_, ToGuest(pad)};
+  return FLAGS(mnk_mode) ? X_ERROR_SUCCESS : X_ERROR_DEVICE_NOT_CONNECTED;
+}
+
+XINPUT_GAMEPAD MnkInputDriver::PollMenu() { return {.wButtons = menu_.Poll()}; }
+
+XINPUT_GAMEPAD MnkInputDriver::PollMouseLook() {
+  menu_.ResetMenuNavigation();
+  const POINT motion = std::exchange(look_motion_, {});
+  const Stick look = !FLAGS(mnk_raw_mouse)          ? DirectStick(motion)
+                     : FLAGS(mnk_native_mouse_look) ? Stick{}
+                                                    : ShapedStick(motion);
+  const auto trigger = [&](Control control) -> uint8_t { return keys_.IsDown(control) ? 0xFF : 0; };
+  const auto axis = [&](Control less, Control more) {
+    return static_cast<int16_t>((keys_.IsDown(more) - keys_.IsDown(less)) * INT16_MAX);
+  };
+  return {.bLeftTrigger = trigger(Control::kLeftTrigger),
+          .bRightTrigger = trigger(Control::kRightTrigger),
+          .sThumbLX = axis(Control::kLeftStickLeft, Control::kLeftStickRight),
+          .sThumbLY = axis(Control::kLeftStickDown, Control::kLeftStickUp),
+          .sThumbRX = look.x,
+          .sThumbRY = look.y};
+}
+
+// The keyboard.
+
+void MnkInputDriver::OnKeyDown(ui::KeyEvent& event) {
+  const std::lock_guard lock(state_mutex_);
+  if (!has_focus_) return;
+  keys_.FollowBindings();
+  const uint16_t key = event.key_code;
+  if (FLAGS(mnk_mode) && key == VK_ESCAPE && keys_.IsBound(key, Control::kStart)) {
+    HandleEscape();
+    if (!escape_start_latch_ && !event.previously_down) start_is_due_ = escape_start_latch_ = true;
+    return;
+  }
+
+  const bool repeats = event.previously_down || event.repeat_count > 1;
+  QueueKeystroke(event, XINPUT_KEYSTROKE_KEYDOWN | (repeats ? XINPUT_KEYSTROKE_REPEAT : 0));
+  if (!FLAGS(mnk_mode)) return;
+  if (key == VK_ESCAPE) return HandleEscape();
+
+  keys_.Press(key);
+  if (keys_.IsBound(key, Control::kLeftStickPress, Control::kRightStickPress)) {
+    return EngageMouseLook();
+  }
+  if (mouse_look_engaged_) return;
+  const bool changes_menu =
+      keys_.IsBound(key, Control::kA, Control::kB, Control::kStart, Control::kBack);
+  if (changes_menu && !event.previously_down) {
+    menu_.OnMenuTransition();
+  } else if (changes_menu || keys_.IsBound(key, Control::kDpadUp, Control::kDpadDown,
+                                           Control::kDpadLeft, Control::kDpadRight)) {
+    menu_.CancelSteering();
+  }
+}
+
+void MnkInputDriver::OnKeyUp(ui::KeyEvent& event) {
+  const std::lock_guard lock(state_mutex_);
+  // The guest has not heard of the press that became Start.
+  if (event.key_code == VK_ESCAPE && std::exchange(escape_start_latch_, false)) return;
+  if (has_focus_) QueueKeystroke(event, XINPUT_KEYSTROKE_KEYUP);
+  keys_.Release(event.key_code);
+}
+
+void MnkInputDriver::QueueKeystroke(const ui::KeyEvent& event, uint16_t flags) {
+  if (!FLAGS(keyboard_passthrough) || !IsKeyboardKey(event.key_code)) return;
+  const char16_t character = flags & XINPUT_KEYSTROKE_KEYDOWN ? event.character : 0;
+  // The key that opens the title's console is not to be typed into it.
+  if (character >= ' ' && character <= '~' && event.key_code != VK_OEM_3) {
+    flags |= X_INPUT_KEYSTROKE_PRINTABLE;
+  }
+  // A title need never ask for them.
+  if (keystrokes_.size() == kMaxKeystrokes) keystrokes_.pop_front();
+  keystrokes_.push_back({.virtual_key = event.key_code,
+                         .character = character,
+                         .flags = flags,
+                         .user_index = static_cast<uint8_t>(FLAGS(mnk_user_index))});
+}
+
+// Escape always gives the pointer back, and is never held.
+void MnkInputDriver::HandleEscape() {
+  auto_capture_suppressed_ = mouse_look_engaged_ || captured_;
+  LeaveMouseLook();
+}
+
+void MnkInputDriver::ReleaseKeys() {
+  keys_.ReleaseAll();
+  menu_.OnClickEnd();
+  start_is_due_ = escape_start_latch_ = false;
+}
+
+// The mouse.
+
+void MnkInputDriver::OnMouseDown(ui::MouseEvent& event) {
+  const POINT position = {event.x, event.y};
+  const std::lock_guard lock(state_mutex_);
+  if (!FLAGS(mnk_mode) || !has_focus_) return;
+  if (!mouse_look_engaged_) {
+    cursor_->NotePosition(position);
+    menu_.pointer().OnCursorAt(position, {});
+  }
+  const uint16_t key = KeyOf(event.button);
+  keys_.Press(key);
+  if (key == VK_LBUTTON && !mouse_look_engaged_) menu_.OnClick();
+  if (key == VK_RBUTTON || key == VK_MBUTTON) EngageMouseLook();
+}
+
+void MnkInputDriver::OnMouseUp(ui::MouseEvent& event) {
+  const std::lock_guard lock(state_mutex_);
+  keys_.Release(KeyOf(event.button));
+  if (event.button == Button::kLeft) menu_.OnClickEnd();
+}
+
+void MnkInputDriver::OnMouseMove(ui::MouseEvent& event) {
+  const POINT position = {event.x, event.y};
+  const std::lock_guard lock(state_mutex_);
+  const POINT moved = cursor_->NotePosition(position);
+  if (!FLAGS(mnk_mode) || !has_focus_) return;
+  if (captured_ && !FLAGS(mnk_raw_mouse)) {
+    look_motion_ = {look_motion_.x + moved.x, look_motion_.y + moved.y};
+  } else if (!captured_ && !mouse_look_engaged_) {
+    menu_.pointer().OnCursorAt(position, moved);
+  }
+}
+
+void MnkInputDriver::OnRawMouseMove(ui::RawMouseEvent& event) {
+  if (!FLAGS(mnk_mode) || !FLAGS(mnk_raw_mouse) || !IsInputActive()) return;
+  const std::lock_guard lock(state_mutex_);
+  if (!has_focus_ || !(mouse_look_engaged_ || FLAGS(mnk_menu_virtual_cursor))) return;
+  if (!mouse_look_engaged_) {
+    menu_.pointer().MoveVirtualCursor({event.dx, event.dy});
+  } else if (FLAGS(mnk_native_mouse_look)) {
+    AccumulateNativeMouseLookDelta(event.dx, event.dy);
+  } else {
+    look_motion_ = {look_motion_.x + event.dx, look_motion_.y + event.dy};
+  }
+  event.handled = true;
+}
+
+// The window.
+
+void MnkInputDriver::OnWindowAvailable(ui::Window* window) {
+  if (!window) return;
+  window_ = window;
+  cursor_->Attach(window);
+  NoteClientSize();
+  window->AttachInputListener(this, kZOrder);
+  window->AttachListener(this);
+}
+
+void MnkInputDriver::NoteClientSize() {
+  cursor_->NoteClientSize(
+      {static_cast<LONG>(window_->actual_width()), static_cast<LONG>(window_->actual_height())});
+}
+
+void MnkInputDriver::OnFocusLost(ui::UISetupEvent&) {
+  const std::lock_guard lock(state_mutex_);
+  has_focus_ = false;
+  Interrupt();
+}
+
+void MnkInputDriver::OnFocusGained(ui::UISetupEvent&) {
+  const std::lock_guard lock(state_mutex_);
+  has_focus_ = true;
+  Resume();
+}
+
+void MnkInputDriver::SetOverlayOpen(bool open) {
+  const std::lock_guard lock(state_mutex_);
+  if (std::exchange(overlay_is_open_, open) == open) return;
+  open ? Interrupt() : Resume();
+}
+
+void MnkInputDriver::OnClosing(ui::UIEvent&) {
+  ResetKeyCatchers();
+  DetachFromWindow();
+}
+
+void MnkInputDriver::DetachFromWindow() {
+  const std::lock_guard lock(state_mutex_);
+  if (!window_) return;
+  resumes_mouse_look_ = false;
+  LeaveMouseLook();
+  cursor_->Detach();
+  window_->DetachInputListener(this);
+  window_->DetachListener(this);
+  window_ = nullptr;
+}
+
+}  // namespace zub::input::mnk

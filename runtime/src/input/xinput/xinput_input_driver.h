@@ -1,0 +1,38 @@
+// Pads through the XInput library.
+#pragma once
+
+#include <array>
+#include <atomic>
+
+#include "platform/xinput.h"
+#include "zub/input/input_driver.h"
+
+namespace zub::input::xinput {
+
+class XinputInputDriver final : public InputDriver {
+ public:
+  ~XinputInputDriver() override;
+
+  X_STATUS Setup() override;
+  X_RESULT GetCapabilities(uint32_t user, uint32_t flags,
+                           X_INPUT_CAPABILITIES* capabilities) override;
+  X_RESULT GetState(uint32_t user, X_INPUT_STATE* state) override;
+  X_RESULT SetState(uint32_t user, const X_INPUT_VIBRATION* vibration) override;
+  X_RESULT GetKeystroke(uint32_t user, uint32_t flags, X_INPUT_KEYSTROKE* keystroke) override;
+
+ private:
+  template <class Ask>
+  X_RESULT AskUnlessLatelyAbsent(uint32_t user, Ask ask);
+
+  HMODULE library_ = nullptr;
+  decltype(&XInputGetCapabilities) get_capabilities_ = nullptr;
+  decltype(&XInputGetState) get_state_ = nullptr;
+  decltype(&XInputGetStateEx) get_state_with_guide_ = nullptr;  // not in every library
+  decltype(&XInputGetKeystroke) get_keystroke_ = nullptr;
+  decltype(&XInputSetState) set_state_ = nullptr;
+
+  // When each user was last found without a pad; 0 for never.
+  std::array<std::atomic<uint64_t>, XUSER_MAX_COUNT> absent_at_ms_{};
+};
+
+}  // namespace zub::input::xinput
