@@ -1,7 +1,7 @@
 // UDP ports that the network's router forwards to this machine, through UPnP.
 //
-// The first call searches the local network for the router, which takes a second. Calls last as
-// long as the router takes, but fail at once when the calling thread has to end.
+// The first call searches the local network for the router, which takes a second or two. Calls last
+// as long as the router takes, but fail at once when the calling thread has to end.
 #pragma once
 
 #include <cstdint>

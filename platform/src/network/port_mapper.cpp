@@ -67,7 +67,8 @@ class PortMapper::Router {
   Outcome Ask(const Action& action) {
     const std::lock_guard lock(mutex_);
     if (!service_ && Clock::now() >= next_search_) {
-      service_ = SearchRouter();
+      // The question is one datagram, and may get lost.
+      for (int i = 0; i < 2 && !service_; ++i) service_ = SearchRouter();
       if (!service_) next_search_ = Clock::now() + kSearchPause;
     }
     if (!service_) return {};

@@ -2,6 +2,8 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
+
 #include "zub/core/text.h"
 
 namespace zub::system::web {
@@ -41,7 +43,7 @@ std::string JsonTextField(const Json& object, const char* key, std::string fallb
 uint32_t JsonCountField(const Json& object, const char* key, uint32_t fallback) {
   const Json& field = JsonField(object, key);
   if (field.is_number_unsigned()) return static_cast<uint32_t>(field.get<uint64_t>());
-  if (field.is_number_integer()) return 0;
+  if (field.is_number_integer()) return std::max<int64_t>(field.get<int64_t>(), 0);
   if (!field.is_string()) return fallback;
   const std::string_view text = field.get_ref<const std::string&>();
   return (HasHexPrefix(text) ? ParseLeadingNumber<uint32_t>(text.substr(2), 16)
