@@ -43,7 +43,11 @@ class OnlineConsole {
     SetFlag("xlive_web_api_address", service.url());
     SetFlag("xlive_web_timeout_ms", "10000");
   }
-  ~OnlineConsole() { system::ShutdownBroadcastBridge(); }
+  ~OnlineConsole() {
+    system::ShutdownBroadcastBridge();
+    guest.kernel_state.reset();
+    system::ShutdownUpnpMappings();
+  }
 
   // It has four public slots and two private ones, and is not advertised yet.
   system::object_ref<system::XSession> NewSession(uint32_t flags = 0x21) {

@@ -14,7 +14,7 @@
 #include <regex>
 #include <sstream>
 
-#include "captured_log.h"
+#include "eventually.h"
 
 namespace zub::test {
 namespace {

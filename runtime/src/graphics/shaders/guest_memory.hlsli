@@ -39,6 +39,8 @@ uint ScaledOffset(uint guest_offset, uint2 sub_position, uint2 scale, uint unit_
 static const uint kEndian8In16 = 1;
 static const uint kEndian8In32 = 2;
 static const uint kEndian16In32 = 3;
+static const uint kEndian8In64 = 4;
+static const uint kEndian8In128 = 5;
 
 uint4 SwapBytesOfHalves(uint4 words) {
   return ((words & 0x00FF00FF) << 8) | ((words >> 8) & 0x00FF00FF);
@@ -54,6 +56,16 @@ uint4 EndianSwap32(uint4 words, uint endian) {
   if (endian == kEndian8In16 || endian == kEndian8In32) words = SwapBytesOfHalves(words);
   if (endian == kEndian8In32 || endian == kEndian16In32) words = (words << 16) | (words >> 16);
   return words;
+}
+
+uint4 EndianSwap64(uint4 words, uint endian) {
+  const bool is_wide = endian == kEndian8In64;
+  return EndianSwap32(is_wide ? words.yxwz : words, is_wide ? kEndian8In32 : endian);
+}
+
+uint4 EndianSwap128(uint4 words, uint endian) {
+  const bool is_wide = endian == kEndian8In128;
+  return EndianSwap64(is_wide ? words.zwxy : words, is_wide ? kEndian8In64 : endian);
 }
 
 #endif

@@ -73,9 +73,11 @@ class D3D12RenderTargetCache final : public RenderTargetCache {
   bool HostDepthEncodingDiffers(xenos::DepthRenderTargetFormat format) const override;
   void RequestInterlockBarrier() override;
 
-  bool CopyResolve(const draw_util::ResolveInfo& info, D3D12SharedMemory& shared_memory,
-                   D3D12TextureCache& texture_cache);
-  bool ClearResolve(const draw_util::ResolveInfo& info);
+  bool CreateParts();
+
+  bool DumpForResolve(const draw_util::ResolveInfo& info,
+                      const draw_util::ResolveCopyDispatch& copy);
+  bool ClearAfterResolve(const draw_util::ResolveInfo& info);
 
   D3D12CommandProcessor& command_processor_;
   TraceWriter& trace_writer_;

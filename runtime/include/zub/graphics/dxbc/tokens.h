@@ -166,6 +166,7 @@ enum class InputPrimitive : uint32_t { kPoint = 1, kTriangle = 3, kLineWithAdjac
 enum class OutputTopology : uint32_t { kTriangleStrip = 5 };
 enum class TessellatorDomain : uint32_t { kTriangle = 2, kQuad = 3 };
 
+inline constexpr uint32_t kGlobalRefactoringAllowed = 0x800;
 inline constexpr uint32_t kGlobalForceEarlyDepthStencil = 0x2000;
 inline constexpr uint32_t kGlobalAllResourcesBound = 0x80000;
 inline constexpr uint32_t kUavRasterizerOrdered = 0x20000;

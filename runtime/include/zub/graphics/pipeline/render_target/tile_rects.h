@@ -13,6 +13,9 @@ namespace zub::graphics {
 template <class Rect, size_t kCapacity>
 class RectList {
  public:
+  using value_type = Rect;
+  using const_iterator = const Rect*;
+
   void push_back(const Rect& rect) { rects_[size_++] = rect; }
 
   const Rect* begin() const { return rects_.data(); }

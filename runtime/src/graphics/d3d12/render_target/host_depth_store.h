@@ -1,0 +1,33 @@
+// A depth target that takes tiles back may still have them more precisely than their last owner.
+// A transfer cannot read its own destination, so that depth is put aside in the EDRAM buffer.
+#pragma once
+
+#include <array>
+
+#include "render_target/edram_buffer.h"
+#include "zub/graphics/pipeline/render_target/cache.h"
+
+namespace zub::graphics::d3d12 {
+
+class HostDepthStore {
+ public:
+  HostDepthStore(const RenderTargetContext& context, EdramBuffer& edram)
+      : context_(context), edram_(edram), views_(context) {}
+
+  bool Initialize();
+
+  // Of the transfers that name their destination as the source of host depth. Says whether there
+  // are any.
+  bool Store(const RenderTargetCache::Destination& destination, const PixelRect& cutout);
+
+ private:
+  bool Begin(RenderTargetCache::RenderTarget* target);
+
+  const RenderTargetContext& context_;
+  EdramBuffer& edram_;
+  ShaderViews views_;
+  ComPtr<ID3D12RootSignature> root_signature_;
+  std::array<ComPtr<ID3D12PipelineState>, 3> pipelines_;  // by MsaaSamples
+};
+
+}  // namespace zub::graphics::d3d12

@@ -1,0 +1,24 @@
+// The host's formats for the guest's render targets.
+#pragma once
+
+#include "platform/dxgi.h"
+#include "zub/graphics/d3d12/render_target_settings.h"
+
+namespace zub::graphics::d3d12 {
+
+// All DXGI_FORMAT_UNKNOWN for a number that is no format.
+struct HostFormats {
+  DXGI_FORMAT resource;
+  DXGI_FORMAT draw;
+  // For shaders, and for transfers into colour: every bit of the guest's comes through it.
+  DXGI_FORMAT exact;
+  DXGI_FORMAT stencil;
+};
+
+HostFormats HostFormatsOf(SampleFormat format, const RenderTargetSettings& settings);
+
+// Whether the exact view has integers. A view of signed or floating-point numbers would not keep
+// -32768 and NaN.
+bool HasIntegerView(SampleFormat format);
+
+}  // namespace zub::graphics::d3d12

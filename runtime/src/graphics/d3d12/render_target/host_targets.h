@@ -1,0 +1,89 @@
+// The textures that stand for the guest's render targets, and which of them the command list has.
+#pragma once
+
+#include <memory>
+#include <optional>
+
+#include "render_target/context.h"
+#include "zub/graphics/pipeline/render_target/cache.h"
+#include "zub/ui/d3d12/d3d12_cpu_descriptor_pool.h"
+
+namespace zub::graphics::d3d12 {
+
+class D3D12RenderTarget final : public RenderTargetCache::RenderTarget {
+ public:
+  static D3D12RenderTarget& From(RenderTarget* target) {
+    return static_cast<D3D12RenderTarget&>(*target);
+  }
+
+  ID3D12Resource* resource() const { return resource_.Get(); }
+  D3D12_CPU_DESCRIPTOR_HANDLE draw_view() const { return draw_view_.GetCpuHandle(); }
+  // Writes the guest's bits as they are.
+  D3D12_CPU_DESCRIPTOR_HANDLE transfer_view() const {
+    return (transfer_view_ ? transfer_view_ : draw_view_).GetCpuHandle();
+  }
+  ShaderView srv() const { return {srv_.GetCpuHandle()}; }
+  ShaderView stencil_srv() const { return {stencil_srv_.GetCpuHandle()}; }
+
+  // These queue a transition, if one is needed.
+  void SetState(D3D12_RESOURCE_STATES state);
+  void SetWritable() { SetState(writable_state()); }
+
+ private:
+  friend class HostRenderTargets;
+  using DescriptorRef = ui::d3d12::D3D12CpuDescriptorPool::DescriptorRef;
+
+  D3D12RenderTarget(RenderTargetKey key, D3D12CommandProcessor& command_processor)
+      : RenderTarget(key), command_processor_(command_processor) {}
+
+  D3D12_RESOURCE_STATES writable_state() const {
+    return key().depth ? D3D12_RESOURCE_STATE_DEPTH_WRITE : D3D12_RESOURCE_STATE_RENDER_TARGET;
+  }
+
+  D3D12CommandProcessor& command_processor_;
+  ComPtr<ID3D12Resource> resource_;
+  D3D12_RESOURCE_STATES state_ = writable_state();
+  DescriptorRef draw_view_;
+  DescriptorRef transfer_view_;  // where the view for draws is not exact
+  DescriptorRef srv_;
+  DescriptorRef stencil_srv_;
+};
+
+class HostRenderTargets {
+ public:
+  explicit HostRenderTargets(const RenderTargetContext& context) : context_(context) {}
+
+  bool Initialize();
+
+  // `height` in guest pixels. Null on failure.
+  std::unique_ptr<D3D12RenderTarget> Create(RenderTargetKey key, uint32_t height);
+
+  // For the guest's draws.
+  void Bind(const RenderTargetCache::Slots& targets);
+  // For the cache's own.
+  void BindForTransfer(const D3D12RenderTarget& target);
+  void ForgetBinding() { bound_.reset(); }
+
+ private:
+  using Pool = ui::d3d12::D3D12CpuDescriptorPool;
+
+  bool CreateResource(D3D12RenderTarget& target, uint32_t height) const;
+  bool CreateViews(D3D12RenderTarget& target);
+
+  // Each is empty when the pool has no descriptor.
+  Pool::DescriptorRef MakeRtv(ID3D12Resource* resource, DXGI_FORMAT format, bool multisampled);
+  Pool::DescriptorRef MakeDsv(ID3D12Resource* resource, DXGI_FORMAT format, bool multisampled);
+  Pool::DescriptorRef MakeSrv(ID3D12Resource* resource, DXGI_FORMAT format, bool multisampled,
+                              uint32_t plane);
+
+  const RenderTargetContext& context_;
+  std::shared_ptr<Pool> rtv_pool_;
+  std::shared_ptr<Pool> dsv_pool_;
+  std::shared_ptr<Pool> srv_pool_;
+  // For the gaps between colour targets.
+  Pool::DescriptorRef null_rtv_;
+  Pool::DescriptorRef null_rtv_ms_;
+  std::optional<RenderTargetCache::Slots> bound_;
+};
+
+}  // namespace zub::graphics::d3d12

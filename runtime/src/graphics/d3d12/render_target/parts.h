@@ -1,0 +1,40 @@
+#pragma once
+
+#include "render_target/context.h"
+#include "render_target/dumps.h"
+#include "render_target/edram_buffer.h"
+#include "render_target/edram_clears.h"
+#include "render_target/host_targets.h"
+#include "render_target/resolve_copies.h"
+#include "render_target/resolve_probe.h"
+#include "render_target/transfers.h"
+#include "zub/graphics/d3d12/render_target_cache.h"
+#include "zub/ui/d3d12/d3d12_upload_buffer_pool.h"
+
+namespace zub::graphics::d3d12 {
+
+// What the cache is made of. Only those of its path are initialised.
+struct D3D12RenderTargetCache::Parts {
+  Parts(const RenderTargetContext& context, const RenderTargetCache& cache)
+      : context(context), dumps(this->context, cache, edram) {}
+
+  const RenderTargetContext context;
+  EdramBuffer edram{context};
+  ResolveCopies copies{context, edram};
+  ResolveProbe resolve_probe;
+
+  // The interlocked path.
+  EdramClears edram_clears{context, edram};
+
+  // The host path.
+  HostRenderTargets targets{context};
+  OwnershipTransfers transfers{context, edram, targets};
+  RenderTargetDumps dumps;
+  ResolveClear resolve_clear;  // kept for its storage
+
+  // Traces.
+  ComPtr<ID3D12Resource> trace_download_buffer;
+  ui::d3d12::D3D12UploadBufferPool snapshot_upload_pool{context.provider(), xenos::kEdramSizeBytes};
+};
+
+}  // namespace zub::graphics::d3d12

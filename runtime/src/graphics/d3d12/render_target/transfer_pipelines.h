@@ -1,0 +1,44 @@
+// The pipelines of ownership transfers, made when they are first needed.
+#pragma once
+
+#include <map>
+#include <span>
+#include <unordered_map>
+#include <vector>
+
+#include "render_target/context.h"
+#include "render_target/transfer_key.h"
+
+namespace zub::graphics::d3d12 {
+
+struct TransferVertex {
+  float x;
+  float y;
+};
+
+class TransferPipelines {
+ public:
+  explicit TransferPipelines(const RenderTargetContext& context) : context_(context) {}
+
+  bool Initialize();
+
+  ID3D12RootSignature* root_signature(TransferRootSignatureKind kind) const {
+    return root_signatures_.at(kind).Get();
+  }
+
+  // One, or one for each bit of the stencil. None, also later, when they could not be made.
+  std::span<const ComPtr<ID3D12PipelineState>> GetOrCreateTransferPipelines(
+      TransferPipelineKey key);
+
+ private:
+  using Pipelines = std::vector<ComPtr<ID3D12PipelineState>>;
+
+  Pipelines Create(TransferPipelineKey key) const;
+  void LogFailure(TransferPipelineKey key) const;
+
+  const RenderTargetContext& context_;
+  std::map<TransferRootSignatureKind, ComPtr<ID3D12RootSignature>> root_signatures_;
+  std::unordered_map<uint32_t, Pipelines> pipelines_;  // by key
+};
+
+}  // namespace zub::graphics::d3d12

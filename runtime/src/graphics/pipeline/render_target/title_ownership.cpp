@@ -1,0 +1,68 @@
+#include "title_ownership.h"
+
+#include <algorithm>
+
+#include "zub/core/bits.h"
+#include "zub/core/log.h"
+
+ZUB_FLAG_BOOL(qx4_force_scene_composite_ownership_height, false, "GPU",
+              "QX4 diagnostic: force the 1024x600 scene composite target ownership range to cover "
+              "the visible target height");
+ZUB_FLAG_BOOL(qx4_clamp_scene_depth_ownership_height, true, "GPU",
+              "QX4 workaround: clamp the 1024x600 scene depth target ownership range to the "
+              "visible target height");
+
+namespace zub::graphics {
+namespace {
+
+constexpr uint32_t kSceneHeight = 600;
+constexpr uint32_t kSceneDepthBase = 0x431;
+constexpr uint32_t kSceneCompositeBase = 0x62;
+constexpr uint32_t kRedGreenBlue = 0b111;
+
+uint64_t composite_draws = 0;
+
+template <class Info>
+bool HasBase(Info info, uint32_t base) {
+  return info.base_tile == base && !info.base_bit_11;
+}
+
+void LogForcedHeight(const SceneDraw& draw, uint32_t height, uint32_t forced_height) {
+  const reg::ColorInfo color = draw.regs.GetColorInfo(0);
+  const auto depth = draw.regs.Get<reg::DepthInfo>();
+  const uint32_t pitch_tiles = draw.surface.pitch_tiles;
+  const xenos::MsaaSamples msaa = draw.surface.msaa;
+  ZUB_WARN(Gpu,
+           "[QX4 rt-ownership] #{} pitch_pixels={} pitch_tiles={} msaa={} height_used={} "
+           "render_height={} forced_height={} color0=0x{:08X} color_base={} depth=0x{:08X} "
+           "depth_base={} z={} zw={} mask=0x{:X} length_tiles={}",
+           composite_draws, kScenePitch, pitch_tiles, static_cast<uint32_t>(msaa), height,
+           draw.render_height, forced_height, std::bit_cast<uint32_t>(color),
+           uint32_t{color.base_tile}, std::bit_cast<uint32_t>(depth), uint32_t{depth.base_tile},
+           uint32_t{draw.depth_control.depth_test_enable},
+           uint32_t{draw.depth_control.depth_write_enable}, draw.color_mask,
+           DivideRoundingUp(height, TileHeightPixels(msaa)) * pitch_tiles);
+}
+
+}  // namespace
+
+uint32_t AdjustSceneHeight(const SceneDraw& draw, uint32_t height) {
+  const uint32_t forced_height = std::min(draw.render_height, kSceneHeight);
+  if (FLAGS(qx4_clamp_scene_depth_ownership_height) && draw.uses_depth &&
+      HasBase(draw.regs.Get<reg::DepthInfo>(), kSceneDepthBase)) {
+    height = std::min(height, forced_height);
+  }
+
+  if (!HasBase(draw.regs.GetColorInfo(0), kSceneCompositeBase) ||
+      (draw.color_mask & kRedGreenBlue) != kRedGreenBlue) {
+    return height;
+  }
+  ++composite_draws;
+  if (!FLAGS(qx4_force_scene_composite_ownership_height)) return height;
+  height = std::max(height, forced_height);
+  if (composite_draws <= 32 || composite_draws % 240 == 0)
+    LogForcedHeight(draw, height, forced_height);
+  return height;
+}
+
+}  // namespace zub::graphics

@@ -1,0 +1,4 @@
+// One triangle that covers the viewport.
+float4 main(uint vertex : SV_VertexID) : SV_Position {
+  return float4(float2(vertex & 1, vertex >> 1) * 4 - 1, 0, 1);
+}
