@@ -1,6 +1,6 @@
 #include "render_target/sample_shader.h"
 
-#include "render_target/host_formats.h"
+#include "render_target/target_formats.h"
 #include "zub/graphics/pipeline/shader/dxbc_translator.h"
 
 namespace zub::graphics::d3d12 {
