@@ -5,17 +5,19 @@
 #include <array>
 #include <cstring>
 
+#include "allocator.h"
 #include "shader/translator.h"
 #include "shader_assembler.h"
 #include "shaders/operations_ps.h"
 #include "shaders/small_quad_vs.h"
 #include "shaders/textured_ps.h"
 #include "test_device.h"
-#include "vulkan_device.h"
 
 namespace {
 
 using namespace test_device;
+using platform::graphics::Allocation;
+using platform::graphics::MemoryKind;
 using platform::graphics::VulkanDevice;
 using platform::graphics::VulkanInstance;
 
@@ -167,17 +169,15 @@ class Driver {
     Check(vkCreateBuffer(*vulkan, &info, nullptr, &buffer.handle));
     VkMemoryRequirements needs;
     vkGetBufferMemoryRequirements(*vulkan, buffer.handle, &needs);
-    const VkDeviceMemory memory = vulkan->Allocate(needs, VK_MEMORY_PROPERTY_HOST_VISIBLE_BIT, 0);
-    Check(vkBindBufferMemory(*vulkan, buffer.handle, memory, 0));
-    void* data;
-    Check(vkMapMemory(*vulkan, memory, 0, VK_WHOLE_SIZE, 0, &data));
-    buffer.data = static_cast<uint8_t*>(data);
+    const Allocation place = allocator_.Allocate(needs, MemoryKind::kUpload);
+    Check(vkBindBufferMemory(*vulkan, buffer.handle, place.memory, place.offset));
+    buffer.data = place.data;
     return buffer;
   }
 
   void Begin() {
     Check(vkResetCommandPool(*vulkan, pool_, 0));
-    Check(vkResetDescriptorPool(*vulkan, set_pool_, 0));
+    sets_used_ = 0;
     BeginCommands();
   }
 
@@ -202,14 +202,7 @@ class Driver {
 
   void Bind(VkDeviceSize vertex_constants, VkBuffer buffer, UINT texture,
             VkDeviceSize pixel_constants) {
-    const VkDescriptorSetAllocateInfo info{
-        .sType = VK_STRUCTURE_TYPE_DESCRIPTOR_SET_ALLOCATE_INFO,
-        .descriptorPool = set_pool_,
-        .descriptorSetCount = 1,
-        .pSetLayouts = &set_layout_,
-    };
-    VkDescriptorSet set;
-    Check(vkAllocateDescriptorSets(*vulkan, &info, &set));
+    const VkDescriptorSet set = sets_[sets_used_++];
     std::array<Descriptor, 4> data;
     data[0].buffer = {buffer, vertex_constants, kConstantsSize};
     data[1].image = {VK_NULL_HANDLE, textures_[texture], VK_IMAGE_LAYOUT_GENERAL};
@@ -292,7 +285,8 @@ class Driver {
     Check(vkCreateImage(*vulkan, &info, nullptr, &image));
     VkMemoryRequirements needs;
     vkGetImageMemoryRequirements(*vulkan, image, &needs);
-    Check(vkBindImageMemory(*vulkan, image, vulkan->Allocate(needs, 0, 0), 0));
+    const Allocation place = allocator_.Allocate(needs, MemoryKind::kImage);
+    Check(vkBindImageMemory(*vulkan, image, place.memory, place.offset));
     const VkImageSubresourceRange range{VK_IMAGE_ASPECT_COLOR_BIT, 0, 1, 0, 1};
     const VkImageMemoryBarrier barrier{
         .sType = VK_STRUCTURE_TYPE_IMAGE_MEMORY_BARRIER,
@@ -362,7 +356,17 @@ class Driver {
         .poolSizeCount = static_cast<uint32_t>(sizes.size()),
         .pPoolSizes = sizes.data(),
     };
-    Check(vkCreateDescriptorPool(*vulkan, &pool_info, nullptr, &set_pool_));
+    VkDescriptorPool pool;
+    Check(vkCreateDescriptorPool(*vulkan, &pool_info, nullptr, &pool));
+    const std::vector<VkDescriptorSetLayout> layouts(kDraws, set_layout_);
+    const VkDescriptorSetAllocateInfo info{
+        .sType = VK_STRUCTURE_TYPE_DESCRIPTOR_SET_ALLOCATE_INFO,
+        .descriptorPool = pool,
+        .descriptorSetCount = kDraws,
+        .pSetLayouts = layouts.data(),
+    };
+    sets_.resize(kDraws);
+    Check(vkAllocateDescriptorSets(*vulkan, &info, sets_.data()));
   }
 
   VkPipelineShaderStageCreateInfo CreateStage(VkShaderStageFlagBits stage,
@@ -443,6 +447,7 @@ class Driver {
     return pipeline;
   }
 
+  platform::graphics::Allocator allocator_{*vulkan};
   VkCommandPool pool_;
   VkFence fence_;
   VkSampler sampler_;
@@ -451,7 +456,8 @@ class Driver {
   VkDescriptorSetLayout set_layout_;
   VkDescriptorUpdateTemplate set_template_;
   VkPipelineLayout layout_;
-  VkDescriptorPool set_pool_;
+  std::vector<VkDescriptorSet> sets_;  // written again in each run
+  size_t sets_used_ = 0;
 };
 
 void SmallDrawsOfTheDevice(benchmark::State& state) {
@@ -470,6 +476,69 @@ void SmallDrawsOfTheDevice(benchmark::State& state) {
   }
 }
 BENCHMARK(SmallDrawsOfTheDevice)->Unit(benchmark::kMillisecond)->UseRealTime();
+
+// As the runtime's translated shaders take their texture and sampler: from tables that each draw
+// sets, or by indices in constants that each draw sets.
+void TranslatedSmallDraws(benchmark::State& state, bool is_bindless) {
+  Device& device = Device::Get();
+  TestDevice& gpu = device.gpu;
+  if (is_bindless && gpu.Options().ResourceBindingTier < D3D12_RESOURCE_BINDING_TIER_2) {
+    return state.SkipWithError("the driver has no arrays of descriptors");
+  }
+  const UINT count = is_bindless ? 0xFFFFFFFF : 1;
+  const D3D12_DESCRIPTOR_RANGE ranges[] = {{D3D12_DESCRIPTOR_RANGE_TYPE_SRV, count},
+                                           {D3D12_DESCRIPTOR_RANGE_TYPE_SAMPLER, count}};
+  const D3D12_ROOT_PARAMETER parameters[] = {
+      {.ParameterType = D3D12_ROOT_PARAMETER_TYPE_CBV},
+      {.ParameterType = D3D12_ROOT_PARAMETER_TYPE_CBV, .Descriptor = {4}},
+      {.ParameterType = D3D12_ROOT_PARAMETER_TYPE_DESCRIPTOR_TABLE, .DescriptorTable = {1, ranges}},
+      {.ParameterType = D3D12_ROOT_PARAMETER_TYPE_DESCRIPTOR_TABLE,
+       .DescriptorTable = {1, ranges + 1}},
+  };
+  const auto root_signature = gpu.CreateRootSignature(parameters);
+  const std::string text =
+      std::string("dcl_input_ps v0.xy linear\ndcl_output o0.xyzw\ndcl_temps 1\n") +
+      (is_bindless
+           ? "dcl_constantbuffer cb4[1]\ndcl_resource t0[0:*] 2d float\ndcl_sampler s0[0:*]\n"
+             "mov r0, cb4[0]\nsample_l o0, v0.xyxy, t0[r0.x], s0[r0.y], l(0.0)\nret"
+           : "dcl_resource t0 2d float\ndcl_sampler s0\n"
+             "sample_l o0, v0.xyxy, t0, s0, l(0.0)\nret");
+  const auto pipeline = gpu.CreatePipeline(PlainPipeline(
+      root_signature.Get(), Code(small_quad_vs), Code(shader_assembler::Assemble("ps", text))));
+  const Descriptors samplers = gpu.CreateDescriptors(D3D12_DESCRIPTOR_HEAP_TYPE_SAMPLER, 1);
+  std::vector<uint8_t> bytes(kTextures * kConstantsSize);
+  for (UINT i = 0; i < kTextures; ++i) bytes[i * kConstantsSize] = static_cast<uint8_t>(i);
+  const auto indices = gpu.CreateUpload(bytes);
+
+  ID3D12GraphicsCommandList& list = *gpu.list;
+  const auto draw_all = [&] {
+    device.Begin();
+    ID3D12DescriptorHeap* const heaps[] = {device.views.heap.Get(), samplers.heap.Get()};
+    list.SetDescriptorHeaps(2, heaps);
+    list.SetGraphicsRootSignature(root_signature.Get());
+    list.SetPipelineState(pipeline.Get());
+    list.SetGraphicsRootDescriptorTable(2, device.views.At(0).gpu);
+    list.SetGraphicsRootDescriptorTable(3, samplers.At(0).gpu);
+    for (UINT i = 0; i < kDraws; ++i) {
+      list.SetGraphicsRootConstantBufferView(
+          0, device.places->GetGPUVirtualAddress() + i * kConstantsSize);
+      if (is_bindless) {
+        list.SetGraphicsRootConstantBufferView(
+            1, indices->GetGPUVirtualAddress() + i % kTextures * kConstantsSize);
+      } else {
+        list.SetGraphicsRootDescriptorTable(2, device.views.At(i % kTextures).gpu);
+      }
+      list.DrawInstanced(4, 1, 0, 0);
+    }
+    gpu.Execute();
+  };
+  draw_all();  // the software driver compiles now
+  for (auto _ : state) draw_all();
+}
+BENCHMARK_CAPTURE(TranslatedSmallDraws, Bound, false)->Unit(benchmark::kMillisecond)->UseRealTime();
+BENCHMARK_CAPTURE(TranslatedSmallDraws, Bindless, true)
+    ->Unit(benchmark::kMillisecond)
+    ->UseRealTime();
 
 void SmallDrawsOfTheDriver(benchmark::State& state) {
   Driver& driver = Driver::Get();

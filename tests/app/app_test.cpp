@@ -194,14 +194,11 @@ class App : public testing::Test {
     std::filesystem::copy(SAMPLE_GAME, "game", std::filesystem::copy_options::recursive);
   }
 
-  // How long the title plays until it ends by itself.
-  void SetFrames(uint8_t frames) {
-    const char word[] = {0, 0, 0, static_cast<char>(frames)};
-    test::WriteText("game/data/frames.dat", {word, sizeof(word)});
-  }
+  void QuitAfterOneFrame() { quits_ = true; }
 
   int Run(std::vector<std::string> options = {}) {
     options.insert(options.begin(), {"test", "--log_file=log.txt", "--user_data_root=user"});
+    if (quits_) options.push_back("--cl=+quit");
     std::vector<char*> arguments;
     for (std::string& option : options) arguments.push_back(option.data());
     arguments.push_back(nullptr);
@@ -230,12 +227,13 @@ class App : public testing::Test {
   static std::string Log() { return test::ReadText("log.txt"); }
 
   std::deque<std::function<void()>> script;
+  bool quits_ = false;
   ScriptedDesktop* desktop_ = nullptr;
   Record record_;
 };
 
 TEST_F(App, StartsAndEndsInOrder) {
-  SetFrames(3);
+  QuitAfterOneFrame();
   TestTitle::reactions["OnPostInitLogging"] = [](TestTitle& title) {
     EXPECT_EQ(title.options(), (std::map<std::string, std::string>{{"first", "one"}}));
     cvar::SetFlagByName("monitor", "7");
@@ -300,7 +298,7 @@ TEST_F(App, MayBeClosedWhileItStarts) {
 }
 
 TEST_F(App, TitleMayResolveThePathsLater) {
-  SetFrames(1);
+  QuitAfterOneFrame();
   TestTitle::reactions["resume"] = nullptr;
   script = {[&] {
     EXPECT_FALSE(Happened("input: setup"));
@@ -357,7 +355,7 @@ TEST_F(App, EndsInOrderWithoutAGpu) {
 }
 
 TEST_F(App, FindsTheGameAround) {
-  SetFrames(1);
+  QuitAfterOneFrame();
   std::filesystem::create_directories("game/a/b");
   for (const char* folder : {"game", "a/b", "../../.."}) {
     std::filesystem::current_path(folder);

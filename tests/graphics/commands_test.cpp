@@ -88,6 +88,22 @@ TEST_F(CommandsTest, DrawsAndClearsKeepTheirOrderAndTheirRectangles) {
   EXPECT_EQ(texels, expected);
 }
 
+// The layer would complain of either.
+TEST_F(CommandsTest, ScissorsEndWithTheirTargetsAndViewportsWithTheDriver) {
+  TestDevice& gpu = device();
+  gpu.Run([&](ID3D12GraphicsCommandList& list) {
+    Prepare(list, {2, -5, 30000, 30000});
+    list.DrawInstanced(3, 1, 0, 0);
+    const D3D12_VIEWPORT too_large{0, 0, 24576, 24576, 0, 1};
+    list.RSSetScissorRects(1, &kWholeTarget);
+    list.RSSetViewports(1, &too_large);
+    list.DrawInstanced(3, 1, 0, 0);
+  });
+  const auto pixels =
+      As<uint32_t>(gpu.ReadTexture(target.Get(), D3D12_RESOURCE_STATE_RENDER_TARGET));
+  for (size_t i = 0; i < pixels.size(); ++i) EXPECT_EQ(pixels[i] != 0, i % 4 >= 2) << i;
+}
+
 TEST_F(CommandsTest, ClearsReachAllOfATextureInTheirOrder) {
   TestDevice& gpu = device();
   // One texture by two views, and a depth buffer that covers a quarter of it.
@@ -502,6 +518,20 @@ TEST_F(ViewsTest, ViewsPickTheirPart) {
   EXPECT_EQ(values[1], (Row{255, 0, 0, 0}));
   EXPECT_EQ(values[2], (Row{16, 0, 0, 0}));  // the second word is behind the view's end
   EXPECT_EQ(values[3], (Row{1, 2, 3, 4}));
+}
+
+TEST_F(ViewsTest, PairsOfTexelsShareTheirRedAndBlue) {
+  TestDevice& gpu = device();
+  const uint8_t pairs[] = {0, 0, 0, 0, 51, 102, 153, 255};
+  // The probe reads the first texel of the second pair.
+  const std::pair<DXGI_FORMAT, Row> cases[] = {{DXGI_FORMAT_R8G8_B8G8_UNORM, {0.2f, 0.4f, 0.6f, 1}},
+                                               {DXGI_FORMAT_G8R8_G8B8_UNORM, {0.4f, 0.2f, 1, 1}}};
+  for (const auto& [format, expected] : cases) {
+    const auto texture = gpu.CreateTexture(TextureDesc(format, 4, 1), pairs);
+    gpu->CreateShaderResourceView(texture.Get(), nullptr, views.At(0).cpu);
+    const Row texel = Probe()[0];
+    for (size_t i = 0; i < texel.size(); ++i) EXPECT_NEAR(texel[i], expected[i], 1e-5f) << format;
+  }
 }
 
 // The guest's memory is one buffer of 512 MiB, and views cover all of it.

@@ -36,3 +36,10 @@ GraphicsTest::~GraphicsTest() {
   const std::lock_guard lock(complaints_lock);
   EXPECT_EQ(complaints, "");
 }
+
+void GraphicsTest::Restrict(void (*restriction)(platform::graphics::Abilities&)) {
+  device_.reset();
+  platform::graphics::RestrictAbilities(restriction);
+  device_ = std::make_unique<test_device::TestDevice>();
+  platform::graphics::RestrictAbilities(nullptr);
+}

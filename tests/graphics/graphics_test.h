@@ -4,6 +4,7 @@
 
 #include <gtest/gtest.h>
 
+#include "abilities.h"
 #include "test_device.h"
 
 class GraphicsTest : public testing::Test {
@@ -12,6 +13,8 @@ class GraphicsTest : public testing::Test {
   ~GraphicsTest() override;
 
   test_device::TestDevice& device() { return *device_; }
+  // Goes on with a new device, whose driver can do less.
+  void Restrict(void (*restriction)(platform::graphics::Abilities&));
 
  private:
   std::unique_ptr<test_device::TestDevice> device_;

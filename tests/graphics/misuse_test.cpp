@@ -106,7 +106,8 @@ TEST_F(GraphicsTest, PipelinesThatDoNotFitTogetherAreRefused) {
   with([&](auto& desc) { desc.VS = Code(unfed), desc.PS = {}; });
   with([&](auto& desc) { desc.HS = desc.VS; });
   with([&](auto& desc) { desc.PrimitiveTopologyType = D3D12_PRIMITIVE_TOPOLOGY_TYPE_PATCH; });
-  with([&](auto& desc) { desc.SampleDesc.Count = 2; });
+  with([&](auto& desc) { desc.SampleDesc.Count = 3; });
+  with([&](auto& desc) { desc.RasterizerState.ForcedSampleCount = 4; });
   with([&](auto& desc) { desc.RTVFormats[0] = DXGI_FORMAT_R8G8B8A8_TYPELESS; });
   with([&](auto& desc) { desc.NumRenderTargets = 9; });
   for (size_t i = 0; i < refused.size(); ++i) {

@@ -334,13 +334,7 @@ png_image PictureInfo() {
   return info;
 }
 
-TEST_F(GraphicsTest, TheSceneLooksAsItShould) {
-  const std::vector<uint8_t> picture = Scene(device()).Draw();
-  if (const char* path = std::getenv("SCENE_PICTURE")) {
-    png_image info = PictureInfo();
-    ASSERT_TRUE(png_image_write_to_file(&info, path, 0, picture.data(), 0, nullptr));
-  }
-
+void ExpectReferencePicture(const std::vector<uint8_t>& picture) {
   png_image info = PictureInfo();
   ASSERT_TRUE(png_image_begin_read_from_file(&info, REFERENCE_PICTURE)) << info.message;
   ASSERT_EQ(info.width, kWidth);
@@ -356,6 +350,24 @@ TEST_F(GraphicsTest, TheSceneLooksAsItShould) {
     different += std::abs(picture[i] - reference[i]) > kTolerance;
   }
   EXPECT_LT(different, picture.size() / 200);
+}
+
+TEST_F(GraphicsTest, TheSceneLooksAsItShould) {
+  const std::vector<uint8_t> picture = Scene(device()).Draw();
+  if (const char* path = std::getenv("SCENE_PICTURE")) {
+    png_image info = PictureInfo();
+    ASSERT_TRUE(png_image_write_to_file(&info, path, 0, picture.data(), 0, nullptr));
+  }
+  ExpectReferencePicture(picture);
+}
+
+TEST_F(GraphicsTest, TheSceneLooksTheSameOnADriverWithNothingOptional) {
+  Restrict([](platform::graphics::Abilities& driver) {
+    driver = {driver.limits, driver.memory, driver.most_custom_borders, driver.address_bits};
+    driver.memory.memoryTypes[0].propertyFlags &=
+        ~(VK_MEMORY_PROPERTY_DEVICE_LOCAL_BIT | VK_MEMORY_PROPERTY_HOST_CACHED_BIT);
+  });
+  ExpectReferencePicture(Scene(device()).Draw());
 }
 
 }  // namespace

@@ -78,7 +78,7 @@ TEST_P(Pads, AreKeysToo) {
 
 TEST_P(Pads, FourAreUsersAndKeepTheirPlaces) {
   std::optional<VirtualPad> pads[5];
-  for (auto& pad : pads) pad.emplace(&pad == &pads[3] ? 4 : 15);
+  for (auto& pad : pads) pad.emplace(&pad == &pads[3] ? 4 : VirtualPad::kAllButtons);
   ASSERT_TRUE(IsConnected(3));
   pads[4].reset();
   EXPECT_THAT(Ask<X_INPUT_CAPABILITIES>("XamInputGetCapabilities", 2).value(),

@@ -1,12 +1,12 @@
 // The sample game on the whole runtime, without a window.
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include <filesystem>
-#include <fstream>
 
 #include "guest_program.h"
 #include "zub/app/runtime.h"
+#include "zub/core/flags.h"
 #include "zub/core/log_capture.h"
 #include "zub/core/log_config.h"
 #include "zub/kernel/system_modules.h"
@@ -16,12 +16,14 @@
 namespace zub {
 namespace {
 
+using testing::Contains;
+using testing::IsSupersetOf;
+using testing::Not;
+
 class SampleTest : public testing::Test {
  protected:
   SampleTest() {
     std::filesystem::copy(SAMPLE_GAME, "game", std::filesystem::copy_options::recursive);
-    std::ofstream("game/data/frames.dat") << std::string_view("\0\0\0\2", 4);
-    Start();
   }
 
   // What the application does with a game folder.
@@ -35,41 +37,51 @@ class SampleTest : public testing::Test {
     ASSERT_EQ(runtime_->LoadXexImage(kImagePath), X_STATUS_SUCCESS);
   }
 
+  // What the game prints, from its start to its end.
+  std::vector<std::string> Play(const char* command_line) {
+    EXPECT_TRUE(cvar::SetFlagByName("cl", command_line));
+    Start();
+    const auto sink = std::make_shared<LogCaptureSink>();
+    sink->set_pattern("%v");
+    AddLogSink(sink);
+    const auto thread = runtime_->PrepareModuleLaunch();
+    thread->Resume();
+    EXPECT_EQ(thread->WaitForSignal(0, 0, false, nullptr), X_STATUS_SUCCESS);
+    RemoveLogSink(sink);
+
+    std::vector<CapturedLogEntry> entries;
+    sink->Snapshot(entries);
+    std::vector<std::string> printed;
+    for (const CapturedLogEntry& entry : entries) {
+      if (const size_t at = entry.text.find("sample: "); at != std::string::npos) {
+        printed.push_back(entry.text.substr(at + 8));
+      }
+    }
+    return printed;
+  }
+
   std::unique_ptr<Runtime> runtime_;
 };
 
 TEST_F(SampleTest, RunsFromItsExecutable) {
-  const auto sink = std::make_shared<LogCaptureSink>();
-  sink->set_pattern("%v");
-  AddLogSink(sink);
-  for (int run = 0; run < 2; ++run) {
-    if (run) Start();
-    const auto thread = runtime_->PrepareModuleLaunch();
-    ASSERT_TRUE(thread);
-    thread->Resume();
-    EXPECT_EQ(thread->WaitForSignal(0, 0, false, nullptr), X_STATUS_SUCCESS);
-  }
+  EXPECT_THAT(Play("+set nothing 1 +dance +quit"),
+              IsSupersetOf({"game:\\5-qx4mp_demo.xex has started", "4 threads counted to 4000",
+                            "5 kinds of objects were waited for", "Hello from the game folder.",
+                            "there is no variable nothing", "there is no command +dance",
+                            "1 frames were played", "finished"}));
+}
 
-  std::vector<CapturedLogEntry> entries;
-  sink->Snapshot(entries);
-  std::vector<std::string> printed;
-  for (const CapturedLogEntry& entry : entries) {
-    if (const size_t at = entry.text.find("sample: "); at != std::string::npos) {
-      printed.push_back(entry.text.substr(at + 8));
-    }
-  }
-  const auto run = [](const char* progress) {
-    return std::vector<std::string>{"game:\\5-qx4mp_demo.xex has started",
-                                    "4 threads counted to 4000",
-                                    "5 kinds of objects were waited for",
-                                    "Hello from the game folder.",
-                                    progress,
-                                    "2 frames were played",
-                                    "finished"};
-  };
-  std::vector<std::string> expected = run("this is run 1");
-  std::ranges::copy(run("this is run 2"), std::back_inserter(expected));
-  EXPECT_EQ(printed, expected);
+TEST_F(SampleTest, TourHitsItsTargetsAndSavesTheScore) {
+  EXPECT_THAT(Play("+tour"), IsSupersetOf({"the best score is 0", "the match begins",
+                                           "the match ends with 4 hits", "finished"}));
+  EXPECT_THAT(Play("+quit"), Contains("the best score is 4"));
+}
+
+// By a long jump out of the start, and a second one out of main.
+TEST_F(SampleTest, EndsWhenAZoneIsMissing) {
+  const std::vector<std::string> printed = Play("+set mapname nowhere +play");
+  EXPECT_THAT(printed, Contains("the start failed: the zone nowhere is missing"));
+  EXPECT_THAT(printed, Not(Contains("finished")));
 }
 
 int library_calls;
@@ -78,6 +90,7 @@ int library_calls;
 TEST_F(SampleTest, ResolvesIndirectCallsThatMissTheTable) {
   constexpr uint32_t kTry = 0x820C04D0;
   constexpr uint32_t kLibraryCode = 0x88010000;
+  Start();
   runtime::FunctionDispatcher& dispatcher = *runtime_->function_dispatcher();
   memory::Memory& memory = *runtime_->memory();
   ASSERT_TRUE(dispatcher.InitializeFunctionTable(kLibraryCode, 0x100, 0x88000000, 0x20000, false));

@@ -61,6 +61,9 @@ TEST(ShaderContainer, WrongProgramsAreRefused) {
       "dcl_output o0.xyzw\nret",  // to no stage
       "dcl_temps 5000\nret",
       "mov v0, l(0)\nret",
+      "dcl_uav_typed u0 buffer uint ordered\nret",  // only pixels have an order
+      "dcl_uav_typed u0[0:*] 2d float\nret",
+      "dcl_resource_raw t0[0:3]\nret",
   };
   for (const char* program : kPrograms) {
     EXPECT_NE(Translate(shader_assembler::Assemble("cs", program)).error, "") << program;

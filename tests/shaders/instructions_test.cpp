@@ -39,7 +39,11 @@ const Vector kInputs[kRows][4] = {
 
 constexpr uint32_t kIntegerRow = 2;  // no sensible numbers for transcendental functions
 
-enum class Check { kExact, kClose };
+enum class Check {
+  kExact,
+  kFloat,  // exact, but drivers may take denormal operands for zeros
+  kClose,
+};
 
 struct Case {
   const char* code;  // leaves its result in r1
@@ -51,25 +55,25 @@ constexpr Case kCases[] = {
     {"mov r1.xz, -r2.wzyx"},
     {"mov r1, |r2|"},
     {"mov r1, -|r2.xxyy|"},
-    {"mov_sat r1, r2"},
+    {"mov_sat r1, r2", Check::kFloat},
     {"mov r1, l(1.5, -2, 0x12345678, nan)"},
     {"mov r1.y, l(3.5)"},
     {"movc r1, r4, r2, -r3"},
-    {"movc_sat r1.yw, r4.zzyx, r2, r3"},
+    {"movc_sat r1.yw, r4.zzyx, r2, r3", Check::kFloat},
     {"movc r1, -|r4|, r2, r3"},
-    {"add r1, r2, -r3.yxwz"},
-    {"add_sat r1, r2, r3"},
-    {"mul r1, r2, |r3|"},
-    {"mad r1.xyz, r2, r3, -r5"},
+    {"add r1, r2, -r3.yxwz", Check::kFloat},
+    {"add_sat r1, r2, r3", Check::kFloat},
+    {"mul r1, r2, |r3|", Check::kFloat},
+    {"mad r1.xyz, r2, r3, -r5", Check::kFloat},
     {"div r1, r5, r2", Check::kClose},
-    {"min r1, r2, r3"},
-    {"max r1, r2, r3"},
+    {"min r1, r2, r3", Check::kFloat},
+    {"max r1, r2, r3", Check::kFloat},
     {"dp2 r1, r2, r3", Check::kClose},
     {"dp4 r1.xw, r5, r5.wzyx", Check::kClose},
     {"eq r1, r2, r2"},
     {"ne r1, r2, r2"},
-    {"lt r1, r2, r3"},
-    {"ge r1, r2, r3"},
+    {"lt r1, r2, r3", Check::kFloat},
+    {"ge r1, r2, r3", Check::kFloat},
     {"frc r1, r5", Check::kClose},
     {"round_ne r1, r2"},
     {"round_ni r1, r2"},
@@ -119,7 +123,7 @@ constexpr Case kCases[] = {
     {"utof r1, r4"},
     {"f32tof16 r1, r5.xyzz", Check::kClose},
     {"f32tof16 r0, l(1.5, -2, 0, 65504)\nf16tof32 r1, r0"},
-    {"mov r0.x, l(1)\nmov x0[1], r2\nmov x0[r0.x+2], r3\nmov r1, x0[3]\nadd r1, r1, x0[r0.x]"},
+    {"mov r0.x, l(1)\nmov x0[1], r2\nmov x0[r0.x+2], r3\nmov r1, x0[3]\niadd r1, r1, x0[r0.x]"},
     {"and r0.x, r4.x, l(1)\nmov r1, cb0[r0.x+1]"},
     {"mov r1, cb0[99]"},
     {"ld_raw r1, l(8), t1"},
@@ -163,16 +167,21 @@ bool IsClose(uint32_t a, uint32_t b) {
   return x == y || std::abs(x - y) <= 2e-5f * std::max({std::abs(x), std::abs(y), 1e-3f});
 }
 
-// Runs `text` on the device for `threads` threads, after the executor did with `resources`; returns
-// what the device stored in u0.
-std::vector<uint32_t> RunOnBoth(test_device::TestDevice& gpu, const std::string& text,
-                                shader_executor::Resources& resources, uint32_t threads) {
-  const Translated translated = TranslateText("cs", text);
+void RunOnExecutor(const Translated& translated, shader_executor::Resources& resources,
+                   uint32_t threads) {
   for (uint32_t i = 0; i < threads; ++i) {
     Lane lane;
     lane.specials[shader_executor::OperandType::kThreadId] = {i};
     shader_executor::Run(translated.program, resources, {&lane, 1});
   }
+}
+
+// Runs `text` on the device for `threads` threads, after the executor did with `resources`; returns
+// what the device stored in u0.
+std::vector<uint32_t> RunOnBoth(test_device::TestDevice& gpu, const std::string& text,
+                                shader_executor::Resources& resources, uint32_t threads) {
+  const Translated translated = TranslateText("cs", text);
+  RunOnExecutor(translated, resources, threads);
 
   const DeviceResources bound(gpu, translated.program, resources);
   const auto pipeline =
@@ -200,6 +209,13 @@ TEST(Instructions, DeviceAndExecutorAgree) {
                            .texels = {{1, 0, 0, 1}, {2, 0, 0, 1}, {3, 0, 0, 1}, {4, 0, 0, 1}}};
   std::vector<uint32_t>& expected = resources.raw_outputs[0];
   expected.resize(4 * kCaseCount * kRows);
+  shader_executor::Resources flushed = resources;
+  for (Vector& row : flushed.constants[0]) {
+    for (uint32_t& bits : row) {
+      if (std::fpclassify(std::bit_cast<float>(bits)) == FP_SUBNORMAL) bits &= 0x80000000;
+    }
+  }
+  RunOnExecutor(TranslateText("cs", ProgramOf(kCases)), flushed, kRows);
   test_device::TestDevice gpu;
   const std::vector<uint32_t> actual = RunOnBoth(gpu, ProgramOf(kCases), resources, kRows);
 
@@ -212,10 +228,26 @@ TEST(Instructions, DeviceAndExecutorAgree) {
     const bool same_nan = is_nan(expected[word]) && is_nan(actual[word]) &&
                           !std::string_view(test.code).starts_with("mov");
     EXPECT_TRUE(expected[word] == actual[word] || same_nan ||
+                (test.check == Check::kFloat && flushed.raw_outputs[0][word] == actual[word]) ||
                 (test.check == Check::kClose && IsClose(expected[word], actual[word])))
         << test.code << "\nrow " << row << " component " << word % 4 << std::hex << ": expected "
         << expected[word] << ", got " << actual[word];
   }
+}
+
+TEST(Instructions, RangesAreIndexedBySpaceAndRegister) {
+  shader_executor::Resources resources;
+  resources.raw_outputs[0].resize(2);
+  resources.indexed_textures[{1, 5}].texels = {{15}};
+  resources.indexed_textures[{1, 6}].texels = {{16}};
+  resources.indexed_textures[{2, 5}].texels = {{25}};
+  const Translated translated = TranslateText(
+      "cs",
+      "dcl_uav_raw u0\ndcl_resource t0[4:*] 2d uint space=1\ndcl_resource t1[0:7] 2d uint space=2\n"
+      "dcl_temps 2\ndcl_thread_group 1 1 1\nmov r0.x, l(2)\nld r1.x, l(0, 0, 0, 0), t0[r0.x+4].x\n"
+      "ld r1.y, l(0, 0, 0, 0), t1[5].x\nstore_raw u0.xy, l(0), r1\nret\n");
+  RunOnExecutor(translated, resources, 1);
+  EXPECT_EQ(resources.raw_outputs[0], (std::vector<uint32_t>{16, 25}));
 }
 
 // Programs whose way depends on the thread's number; r1 is what they leave.

@@ -1,6 +1,7 @@
 // A desktop without a display: tests deliver every event themselves and see what was asked of it.
 #pragma once
 
+#include <atomic>
 #include <chrono>
 #include <condition_variable>
 #include <deque>
@@ -73,7 +74,7 @@ class ScriptedWindow final : public platform::Window {
   bool cursor_shown = true;
   bool cursor_confined = false;
   std::optional<POINT> cursor_moved_to;
-  int paint_requests = 0;
+  std::atomic<int> paint_requests = 0;
   int black_paints = 0;
   std::optional<uint32_t> timer;
 

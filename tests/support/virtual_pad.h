@@ -11,13 +11,15 @@ namespace zub::test {
 
 class VirtualPad {
  public:
-  explicit VirtualPad(int buttons = 15) {
+  static constexpr int kAllButtons = 15;
+
+  explicit VirtualPad(int buttons = kAllButtons) {
     SDL_VirtualJoystickDesc description;
     SDL_INIT_INTERFACE(&description);
     description.type = SDL_JOYSTICK_TYPE_GAMEPAD;
     description.naxes = SDL_GAMEPAD_AXIS_COUNT;
     description.nbuttons = buttons;
-    description.product_id = buttons;  // SDL keeps one mapping for each product
+    description.name = buttons == kAllButtons ? "Pad" : "Plain pad";  // a mapping goes by it
     description.userdata = this;
     description.Rumble = [](void* pad, uint16_t low, uint16_t high) {
       static_cast<VirtualPad*>(pad)->rumble = low << 16 | high;

@@ -6,16 +6,13 @@
 #include <map>
 
 #include "recording_presenter.h"
-#include "scripted_desktop.h"
-#include "zub/ui/windowed_app.h"
+#include "window_fixture.h"
 
 namespace zub::ui {
 namespace {
 
 using platform::WindowEvent;
 using test::RecordingPresenter;
-using test::ScriptedDesktop;
-using test::ScriptedWindow;
 using Kind = WindowEvent::Kind;
 using Log = std::vector<std::string>;
 using testing::ElementsAre;
@@ -59,45 +56,10 @@ class Listener : public WindowListener, public WindowInputListener {
   const std::string name_;
 };
 
-// The window is made as the program makes it, in a program of its own.
-class UiWindow : public testing::Test {
+class UiWindow : public test::WindowFixture {
  protected:
-  class App : public WindowedApp {
-   public:
-    explicit App(WindowedAppContext& context) : WindowedApp(&context, "test", "") {}
-    bool InitializeApp() override {
-      test->window = Window::Make(app_context(), "test", 1280, 720);
-      test->body();
-      test->window.reset();
-      return false;
-    }
-    static inline UiWindow* test;
-  };
-
-  void Run(std::function<void()> test_body) {
-    body = std::move(test_body);
-    App::test = this;
-    char name[] = "test";
-    char* arguments[] = {name, nullptr};
-    RunWindowedApp(
-        1, arguments,
-        [](WindowedAppContext& context) -> std::unique_ptr<WindowedApp> {
-          return std::make_unique<App>(context);
-        },
-        [this](std::string*) {
-          auto made = std::make_unique<ScriptedDesktop>();
-          desktop = made.get();
-          if (prepare) prepare();
-          return made;
-        });
-  }
-
-  ScriptedWindow& host() { return *desktop->window; }
   Log TakeLog() { return std::exchange(log, {}); }
 
-  std::function<void()> prepare, body;
-  ScriptedDesktop* desktop = nullptr;
-  std::unique_ptr<Window> window;
   Log log;
   Listener listener{log};
 };

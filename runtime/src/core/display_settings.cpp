@@ -1,5 +1,6 @@
 #include "zub/core/display_settings.h"
 
+#include <algorithm>
 #include <cctype>
 #include <charconv>
 #include <string>
@@ -81,6 +82,30 @@ bool ParseResolutionPreset(std::string_view text, int32_t* width, int32_t* heigh
     return true;
   }
   return false;
+}
+
+// The GPU's registers ask for the mode all the time, so the registry has no part in it unless a
+// preset is set.
+VideoMode CurrentVideoMode() {
+  int32_t width = FLAGS(video_mode_width);
+  int32_t height = FLAGS(video_mode_height);
+  const bool follows_width = width == kDefaultVideoModeWidth;
+  const bool follows_height = height == kDefaultVideoModeHeight;
+  if ((follows_width || follows_height) && !FLAGS(resolution).empty()) {
+    int32_t preset_width = width;
+    int32_t preset_height = height;
+    ParseResolutionPreset(cvar::GetFlagString("resolution"), &preset_width, &preset_height);
+    if (follows_width) width = preset_width;
+    if (follows_height) height = preset_height;
+  }
+  if (follows_width && FLAGS(window_width) > 0) width = FLAGS(window_width);
+  if (follows_height && FLAGS(window_height) > 0) height = FLAGS(window_height);
+
+  return {
+      .width = static_cast<uint32_t>(std::clamp(width, 640, 4095)),
+      .height = static_cast<uint32_t>(std::clamp(height, 480, 4095)),
+      .is_high_definition = width >= 1280 || height >= 720,
+      .refresh_rate = static_cast<float>(std::clamp(FLAGS(video_mode_refresh_rate), 24.0, 240.0))};
 }
 
 }  // namespace zub::ui

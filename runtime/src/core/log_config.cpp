@@ -155,6 +155,13 @@ void InitLogging(std::optional<std::string> file_path, LogLevel level) {
   InitLogging(config);
 }
 
+std::optional<std::filesystem::path> LogFilePath() {
+  LogState& state = GetLogState();
+  StateLock lock(state.mutex);
+  if (!state.file_sink) return std::nullopt;
+  return static_cast<spdlog::sinks::rotating_file_sink_mt&>(*state.file_sink).filename();
+}
+
 void ShutdownLogging() {
   LogState& state = GetLogState();
   StateLock lock(state.mutex);

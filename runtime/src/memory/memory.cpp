@@ -360,6 +360,13 @@ bool Memory::TriggerPhysicalWriteCallbacks(GlobalLock lock, uint32_t address, ui
                                                                   is_write, exact, unprotect);
 }
 
+// Watches are set in all views at once, so one of them knows whether anybody cares.
+void Memory::ReportHostWrite(uint32_t physical_address, uint32_t length) {
+  PhysicalHeap& view = heaps_.vA0000000;
+  view.InvalidateWatchedRange(AcquireGlobalMutex(), view.heap_base() + physical_address, length,
+                              true, true, true);
+}
+
 bool Memory::AccessViolationCallback(GlobalLock lock, void* context, void* host_address,
                                      bool is_write) {
   Memory& memory = *static_cast<Memory*>(context);

@@ -1,4 +1,5 @@
-// The sample image's data: where it lies, and what it holds when the program starts.
+// The data of the functions in register form: where it lies in the image, and what it holds when
+// the program starts.
 #pragma once
 
 #include <cstdint>
@@ -21,23 +22,15 @@ inline constexpr uint32_t kStartedText = 0x82010100;   // %s: the image's name
 inline constexpr uint32_t kWorkersText = 0x82010140;   // %u threads counted to %u
 inline constexpr uint32_t kObjectsText = 0x82010180;   // %u kinds of objects were waited for
 inline constexpr uint32_t kGreetingText = 0x820101C0;  // %s: what the greeting file holds
-inline constexpr uint32_t kProgressText = 0x82010200;  // %u: how often the program has run
-inline constexpr uint32_t kFramesText = 0x82010240;    // %u frames were played
-inline constexpr uint32_t kFinishedText = 0x82010260;
 
-// A function of the kernel that the program asks for by name.
-inline constexpr uint32_t kKernelName = 0x82010360;
-inline constexpr uint32_t kDelayName = 0x82010380;
-
-// Files: each an OBJECT_ATTRIBUTES, followed by its name.
+// An OBJECT_ATTRIBUTES, followed by its name.
 inline constexpr uint32_t kGreetingFile = 0x82010280;
-inline constexpr uint32_t kProgressFile = 0x820102C0;
-inline constexpr uint32_t kFramesFile = 0x82010300;  // holds a word: how many frames to play
 
-inline constexpr uint32_t kFrameTime = 0x82010340;  // in 100 ns, negative: from now on
+inline constexpr uint32_t kPause = 0x82010340;  // in 100 ns, negative: from now on
 
-// The loader puts the address of the kernel's variable here.
+// The loader puts the addresses of the kernel's variables here.
 inline constexpr uint32_t kLoadedImageNameImport = 0x82020000;
+inline constexpr uint32_t kCommandLineImport = 0x82020004;
 
 // What the workers share: a critical section, then their count.
 inline constexpr uint32_t kWorkerRecord = 0x82020020;

@@ -242,7 +242,8 @@ Operand ParseOperand(std::string_view text) {
   // Operands name resources by id and register.
   if (operand.type == kSampler || operand.type == kResource || operand.type == kUnorderedAccess ||
       operand.type == kConstantBuffer) {
-    operand.indices.insert(operand.indices.begin(), operand.indices[0]);
+    const bool has_register = operand.type != kConstantBuffer && operand.indices.size() > 1;
+    if (!has_register) operand.indices.insert(operand.indices.begin(), operand.indices[0]);
   }
   if (operand.type == kStream && operand.indices.empty()) operand.indices.emplace_back("0");
   return operand;
@@ -411,24 +412,33 @@ class Assembler {
     if (kind == "domain") return Emit(0x95 | ParseNumber(words[0]) << 11, {});
 
     Operand operand = ParseOperand(words[0]);
-    if (kind == "constantbuffer") return Resource(0x59, operand, {ParseNumber(operand.indices[2])});
-    if (kind == "sampler") return Resource(0x5A, operand, {});
-    if (kind == "resource_raw") return Resource(0xA1, operand, {});
-    if (kind == "uav_raw") return Resource(0x9D, operand, {});
+    const auto resource = [&](uint32_t token, Words trailer) {
+      Resource(token, operand, std::move(trailer), words);
+    };
+    if (kind == "constantbuffer") return resource(0x59, {ParseNumber(operand.indices[2])});
+    if (kind == "sampler") return resource(0x5A, {});
+    if (kind == "resource_raw") return resource(0xA1, {});
+    if (kind == "uav_raw") return resource(0x9D, {});
     if (kind == "resource" || kind == "uav_typed") {
       const uint32_t opcode = kind == "resource" ? 0x58 : 0x9C;
-      return Resource(opcode | Find(kDimensions, words[1]) << 11, operand,
-                      {Find(kReturnTypes, words[2])});
+      return resource(opcode | Find(kDimensions, words[1]) << 11, {Find(kReturnTypes, words[2])});
     }
     Register(kind, operand, words);
   }
 
-  void Resource(uint32_t token, Operand operand, Words trailer) {
-    const std::string number = operand.indices[0];
-    operand.indices = {number, number, number};
+  void Resource(uint32_t token, Operand operand, Words trailer,
+                const std::vector<std::string_view>& options) {
+    const std::vector<std::string_view> range = Split(operand.indices[1], ':');
+    operand.indices = {operand.indices[0], std::string(range.front()),
+                       range.back() == "*" ? "-1" : std::string(range.back())};
+    uint32_t space = 0;
+    for (const std::string_view option : options) {
+      if (option.starts_with("space=")) space = ParseNumber(option.substr(6));
+      if (option == "ordered") token |= 0x20000;
+    }
     Words words;
     Encode(operand, Form::kSource, words);
-    trailer.push_back(0);  // the space
+    trailer.push_back(space);
     words.insert(words.end(), trailer.begin(), trailer.end());
     Emit(token, words);
   }

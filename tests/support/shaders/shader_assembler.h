@@ -10,7 +10,10 @@
 //   add_sat r0.xy, -|v0.zwzz|, l(1.0, 2.0, 0, 0)
 //   if_nz r0.x
 //
-// A register's number is its place and its operand id at once; everything lies in space 0.
+// A register's number is its place and its operand id at once, and it lies in space 0, unless:
+//
+//   dcl_resource t1[4:*] 3d float space=2     id 1 is t4 and all behind it; t1[r0.x+4] chooses
+//   dcl_uav_typed u1 buffer uint ordered
 #pragma once
 
 #include <cstdint>

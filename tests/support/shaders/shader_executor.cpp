@@ -526,10 +526,14 @@ class Executor {
   Vector ReadTexture(size_t lane, const Instruction& instruction) {
     const auto& operands = instruction.operands;
     const Operand& resource = operands[2];
-    const ViewDimension dimension = program_.FindResource(resource)->dimension;
+    const auto& declaration = *program_.FindResource(resource);
+    const ViewDimension dimension = declaration.dimension;
     auto& textures =
         resource.type == OperandType::kResource ? resources_.textures : resources_.typed_outputs;
-    const Texture& texture = textures[resource.indices[0].value];
+    const Texture& texture =
+        declaration.is_range()
+            ? resources_.indexed_textures[{declaration.space, IndexOf(lane, resource.indices[1])}]
+            : textures[resource.indices[0].value];
     const auto address = [&](uint32_t i) { return Read(lane, operands[1], i, false); };
     const auto& offset = instruction.texel_offset;
 

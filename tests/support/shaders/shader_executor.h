@@ -35,6 +35,8 @@ struct Resources {
   std::map<uint32_t, std::vector<uint32_t>> raw_views;
   std::map<uint32_t, std::vector<uint32_t>> raw_outputs;
   std::map<uint32_t, Texture> typed_outputs;
+  // Those of ranges, by space and register.
+  std::map<std::pair<uint32_t, uint32_t>, Texture> indexed_textures;
 };
 
 struct Lane {

@@ -26,6 +26,17 @@ namespace zub::ui {
 inline constexpr int32_t kDefaultVideoModeWidth = 1280;
 inline constexpr int32_t kDefaultVideoModeHeight = 720;
 
+// What the guest takes its display to be. No host display has a part in it.
+struct VideoMode {
+  uint32_t width;  // up to 4095
+  uint32_t height;
+  bool is_high_definition;
+  float refresh_rate;  // 24 to 240
+};
+
+// Made from the settings afresh on every call, so that every part of the system sees the same.
+VideoMode CurrentVideoMode();
+
 // "1080p", "4k" or "1280x720". The outputs are written on success only.
 bool ParseResolutionPreset(std::string_view text, int32_t* width, int32_t* height);
 

@@ -40,6 +40,8 @@ std::map<std::string, std::string> ReadLogCategoryLevels(const std::filesystem::
 void InitLogging(const LogConfig& config);
 void InitLogging(std::optional<std::string> file_path, LogLevel level);
 void ShutdownLogging();
+// Nothing in a run without a log file.
+std::optional<std::filesystem::path> LogFilePath();
 
 // Ends the process at once and keeps its log. Nothing is destroyed, since other threads still run.
 [[noreturn]] void LeaveProcess(int exit_code);

@@ -15,6 +15,7 @@
 #include <functional>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <span>
 #include <string_view>
 #include <unordered_map>
@@ -76,7 +77,7 @@ class CommandProcessor {
   void ConfigureRingBuffer(uint32_t guest_address, uint32_t size_log2);
   void ConfigureReadPointerWriteBack(uint32_t guest_address, uint32_t block_size_log2);
   void SetRingWritePointer(uint32_t write_index);
-  bool SaveRingState(stream::ByteStream* stream) const;
+  bool SaveRingState(stream::ByteStream* stream);
   bool RestoreRingState(stream::ByteStream* stream);
 
   // Any thread.
@@ -182,6 +183,10 @@ class CommandProcessor {
 
   // The guest sets it up from its own threads.
   struct Ring {
+    std::array<std::atomic<uint32_t>*, 6> SavedFields() {
+      return {&base, &size, &read_index, &write_back_block_size, &write_back_address, &write_index};
+    }
+
     std::atomic<uint32_t> base{0};
     std::atomic<uint32_t> size{0};  // bytes
     std::atomic<uint32_t> read_index{0};
@@ -191,15 +196,16 @@ class CommandProcessor {
   };
 
   // command_processor.cpp
+  void WaitForWorker(thread::Event& event) const;
   void RunWorker();
   void RunJobs();
-  bool HasWork() const;
-  bool HasPackets() const;
+  bool HasPackets(uint32_t write_index) const;
   void WaitForWork();
   void ExecutePrimaryBuffer(uint32_t read_index, uint32_t write_index);
+  std::optional<pm4::Payload> PhysicalWords(uint32_t address, uint32_t count) const;
 
   // packet_execution.cpp
-  void ExecuteIndirectBuffer(PacketReader& reader);
+  bool ExecuteIndirectBuffer(uint32_t address, uint32_t word_count);
   bool ExecutePackets(PacketReader& reader);
   bool ExecutePacket(PacketReader& reader);
   bool ExecutePacketType0(PacketReader& reader, pm4::Type0Header header);
@@ -239,25 +245,27 @@ class CommandProcessor {
   bool ExecutePacketType3_SET_BIN_SELECT_HI(pm4::Payload payload);
   bool ExecutePacketType3_SWAP(pm4::Payload payload);
   bool ExecutePacketType3Draw(std::string_view name, pm4::Payload payload);
-  bool LoadShader(xenos::ShaderType type, uint32_t guest_address, pm4::Payload microcode);
+  Shader* LoadShader(xenos::ShaderType type, uint32_t guest_address, pm4::Payload microcode);
   bool Poll(pm4::Payload payload);
-  bool WriteWord(pm4::MemoryAddress address, uint32_t value);
+  uint32_t ReadWord(pm4::MemoryAddress address);
+  void WriteWord(pm4::MemoryAddress address, uint32_t value);
   void WriteEventInitiator(pm4::EventInfo event);
 
   // register_writes.cpp
-  void WriteRegisterBlockAt(pm4::ConstantTarget target, pm4::Payload values);
+  void OnRegisterWritten(uint32_t index, uint32_t value);
   void WriteExtendedRegister(uint32_t index, uint32_t value);
   void WriteScratchRegister(uint32_t number, uint32_t value);
   void WriteGammaTableComponent(uint32_t value);
   void WriteGammaTableEntry(uint32_t value);
   void WriteGammaPwlComponent(uint32_t value);
   bool IsGammaComponentEnabled(uint32_t component) const;
-  void AdvanceGammaComponent(uint32_t entry_count);
+  uint32_t GammaEntry(uint32_t entry_count) const;
   void AdvanceGammaEntry(uint32_t entry_count);
 
   // trace_capture.cpp
   void TracePassStart();
   void TraceSwap();
+  void OpenTrace(TraceState kind, std::string_view name);
 
   std::unique_ptr<GpuThread> worker_;
   std::atomic<bool> worker_running_{true};
@@ -288,8 +296,8 @@ class CommandProcessor {
   std::atomic<SwapPostEffect> desired_swap_post_effect_{SwapPostEffect::kNone};
   SwapPostEffect swap_post_effect_ = SwapPostEffect::kNone;
 
-  std::mutex trace_mutex_;  // guards the request
-  TraceState trace_state_ = TraceState::kTraceNone;
+  std::mutex trace_mutex_;  // held to change the request, and to open or close the file
+  std::atomic<TraceState> trace_state_{TraceState::kTraceNone};
   std::filesystem::path trace_folder_;
 };
 

@@ -13,6 +13,7 @@ class Shader;
 
 namespace zub::graphics::draw_util {
 
+bool IsTessellated(const RegisterFile& regs);
 // Whether the draw's primitives have faces, to cull and to tell apart.
 bool IsPrimitivePolygonal(const RegisterFile& regs);
 bool IsPrimitiveLine(const RegisterFile& regs);
@@ -35,6 +36,16 @@ bool PixelShaderRequired(const Shader& shader, const RegisterFile& regs, bool co
 // RB_COLOR_MASK for the targets that the shader writes, a bit each. Components that a format lacks
 // count as written when any other is, so that the host need not keep them.
 uint32_t GetEffectiveColorMask(const RegisterFile& regs, uint32_t written_targets);
+
+// What is added to the positions of vertices.
+reg::WindowOffset GetVertexWindowOffset(const RegisterFile& regs);
+
+// From clip space to pixels and depth, for X, Y and Z. Terms that are switched off change nothing.
+struct GuestViewport {
+  std::array<float, 3> scale;
+  std::array<float, 3> offset;
+};
+GuestViewport GetGuestViewport(const RegisterFile& regs);
 
 struct HostViewportOptions {
   uint32_t resolution_scale_x = 1;
@@ -62,6 +73,15 @@ struct HostViewport {
   std::array<float, 3> ndc_offset;
 };
 HostViewport ComputeHostViewport(const RegisterFile& regs, const HostViewportOptions& options);
+
+// What the window's and the screen's scissor have in common. It may be negative, or inside out.
+struct ScissorBounds {
+  int32_t left;
+  int32_t top;
+  int32_t right;
+  int32_t bottom;
+};
+ScissorBounds GetScissorBounds(const RegisterFile& regs);
 
 // Guest pixels, not scaled.
 struct ScissorRect {

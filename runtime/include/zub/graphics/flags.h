@@ -12,7 +12,6 @@ ZUB_DECLARE_BOOL(gamma_render_target_as_unorm16);
 ZUB_DECLARE_STRING(dump_shaders);
 ZUB_DECLARE_BOOL(use_fuzzy_alpha_epsilon);
 
-ZUB_DECLARE_BOOL(vsync);
 ZUB_DECLARE_BOOL(clear_memory_page_state);
 ZUB_DECLARE_BOOL(occlusion_query_enable);
 ZUB_DECLARE_BOOL(readback_resolve_half_pixel_offset);

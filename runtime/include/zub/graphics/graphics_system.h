@@ -7,6 +7,7 @@
 #include <atomic>
 #include <cstdint>
 #include <filesystem>
+#include <functional>
 #include <memory>
 #include <string>
 
@@ -18,6 +19,9 @@ class Memory;
 }
 namespace zub::stream {
 class ByteStream;
+}
+namespace zub::system {
+class XThread;
 }
 
 namespace zub::graphics {
@@ -94,10 +98,17 @@ class GraphicsSystem : public system::IGraphicsSystem {
  private:
   // One value, so that a callback never runs with the data of another.
   struct alignas(8) InterruptCallback {
-    uint32_t address = 0;
-    uint32_t user_data = 0;
+    uint32_t address;  // 0: none
+    uint32_t user_data;
   };
 
+  void CallInUIThread(const std::function<void()>& function);
+  bool MapRegisterWindow();
+
+  // interrupts.cpp
+  void EndGuestInterrupts();
+  bool StartVblanks();
+  void StopVblanks();
   void RunVblankLoop();
 
   memory::Memory* memory_ = nullptr;
@@ -106,7 +117,9 @@ class GraphicsSystem : public system::IGraphicsSystem {
   ui::WindowedAppContext* app_context_ = nullptr;
   std::unique_ptr<ui::GraphicsProvider> provider_;
   bool provider_is_for_presentation_ = false;
-  std::atomic<InterruptCallback> interrupt_callback_{InterruptCallback{0, 0}};
+  std::atomic<InterruptCallback> interrupt_callback_;
+  std::atomic<system::XThread*> interrupted_thread_{nullptr};  // the one in the callback
+  std::atomic<bool> vblanks_running_{false};
   std::unique_ptr<GpuThread> vblank_thread_;
   RegisterFile register_file_;
   std::unique_ptr<CommandProcessor> command_processor_;

@@ -3,6 +3,7 @@
 
 #include <array>
 #include <cstdint>
+#include <optional>
 #include <span>
 
 #include "zub/core/endian.h"
@@ -122,6 +123,14 @@ struct ConstantTarget {
   uint32_t unused_11 : 5;
   ConstantType type : 8;
   uint32_t unused_24 : 8;
+
+  constexpr std::optional<uint32_t> FirstRegister() const {
+    constexpr uint32_t kBlocks[] = {reg::SHADER_CONSTANT_000_X, reg::SHADER_CONSTANT_FETCH_00_0,
+                                    reg::SHADER_CONSTANT_BOOL_000_031, reg::SHADER_CONSTANT_LOOP_00,
+                                    reg::RB_SURFACE_INFO};
+    if (type > ConstantType::kContextRegister) return std::nullopt;
+    return kBlocks[static_cast<uint32_t>(type)] + index;
+  }
 };
 
 enum EventType : uint32_t { kVizQueryBegin = 7, kVizQueryEnd = 8 };

@@ -14,6 +14,7 @@ struct PageRange {
   uint32_t count;
 
   uint32_t end() const { return first + count; }
+  PageRange From(uint32_t page) const { return {page, end() - page}; }
   bool operator==(const PageRange&) const = default;
 };
 
@@ -30,12 +31,21 @@ class PageBitmap {
     words_[index].store(bits, std::memory_order_relaxed);
   }
 
+  bool operator[](uint32_t page) const {
+    return word(page / kPagesPerWord) >> page % kPagesPerWord & 1;
+  }
   void Assign(PageRange range, bool value);
   bool AllAre(PageRange range, bool value) const { return Find(range, !value) == range.end(); }
 
   // The first run inside the range. Without one it is empty, at the range's end.
-  PageRange NextSetRange(PageRange range) const { return NextRun(range, true); }
   PageRange NextUnsetRange(PageRange range) const { return NextRun(range, false); }
+
+  void ForEachRun(PageRange range, bool value, auto visit) const {
+    for (PageRange run = NextRun(range, value); run.count;
+         run = NextRun(range.From(run.end()), value)) {
+      visit(run);
+    }
+  }
 
  private:
   uint32_t Find(PageRange range, bool value) const;

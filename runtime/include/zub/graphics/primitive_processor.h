@@ -95,7 +95,6 @@ class PrimitiveProcessor {
                      TraceWriter& trace_writer, SharedMemory& shared_memory);
 
   bool InitializeCommon(const HostFeatures& features);
-  void ShutdownCommon();
   // Converted indices do not outlive their frame.
   void EndFrame();
 
@@ -103,7 +102,7 @@ class PrimitiveProcessor {
   virtual bool InitializeBuiltinIndexBuffer(size_t size,
                                             const std::function<void(void*)>& fill) = 0;
   // Memory that the GPU can read to the end of the frame. With `match_address`, its address has the
-  // same four low bits.
+  // same four low bits, as far as the indices' alignment allows.
   virtual FrameIndexBuffer AllocateFrameIndexBuffer(xenos::IndexFormat format, uint32_t index_count,
                                                     std::optional<uint32_t> match_address) = 0;
 
@@ -122,9 +121,12 @@ class PrimitiveProcessor {
   bool ReplaceReset16(const GuestIndices& guest, HostIndices& host);
   bool ReplaceReset32(const GuestIndices& guest, HostIndices& host);
   bool MaskAndSwap32(const GuestIndices& guest, HostIndices& host);
+  template <class Index>
   bool ConvertPrimitives(const GuestIndices& guest, HostIndices& host);
+  bool ConvertIfNeeded(GuestIndices guest, ProcessingResult& result);
   bool ConvertCached(Conversion conversion, const GuestIndices& guest, HostIndices& host);
-  void* AllocateConverted(HostIndices& host, std::optional<uint32_t> match_address);
+  template <class Index>
+  Index* AllocateConverted(HostIndices& host, std::optional<uint32_t> match_address);
 
   const RegisterFile& register_file_;
   memory::Memory& memory_;

@@ -7,6 +7,7 @@
 #include <cstdint>
 #include <span>
 
+#include "zub/graphics/pipeline/shader/ucode.h"
 #include "zub/graphics/register_file.h"
 
 namespace zub::memory {
@@ -20,12 +21,11 @@ class TraceWriter;
 class ShaderInterpreter {
  public:
   using Vector = std::array<float, 4>;
-  static constexpr uint32_t kRegisterCount = 64;
 
   class ExportSink {
    public:
     virtual ~ExportSink() = default;
-    virtual void AllocateExport(uint32_t /*type*/, uint32_t /*size*/) {}
+    virtual void AllocateExport(AllocType /*type*/, uint32_t /*size*/) {}
     virtual void Export(uint32_t export_register, const Vector& value, uint32_t component_mask) = 0;
   };
 
@@ -41,7 +41,7 @@ class ShaderInterpreter {
   void SetExportSink(ExportSink* sink) { export_sink_ = sink; }
 
   // The shader's inputs. They keep their values from one run to the next.
-  std::array<Vector, kRegisterCount>& registers() { return registers_; }
+  std::array<Vector, kUcodeTempRegisterCount>& registers() { return registers_; }
 
   // False when the shader does not end: it leaves its microcode, or loops for too long.
   bool Execute();
@@ -55,7 +55,7 @@ class ShaderInterpreter {
   ExportSink* export_sink_ = nullptr;
   xenos::ShaderType shader_type_ = xenos::ShaderType::kVertex;
   std::span<const uint32_t> microcode_;
-  std::array<Vector, kRegisterCount> registers_{};
+  std::array<Vector, kUcodeTempRegisterCount> registers_{};
 };
 
 }  // namespace zub::graphics

@@ -34,7 +34,6 @@ class SharedMemory {
 
     bool operator==(const ByteRange&) const = default;
   };
-  using PageRange = graphics::PageRange;
 
   using GlobalWatchCallback = MemoryWatches::GlobalWatchCallback;
   using GlobalWatchHandle = MemoryWatches::GlobalWatch*;
@@ -88,15 +87,16 @@ class SharedMemory {
   std::vector<ByteRange> PrepareForTraceDownload();
 
   memory::Memory& memory() const { return memory_; }
-  uint32_t page_shift() const { return page_shift_; }
+  uint32_t page_size() const { return 1u << page_shift_; }
+  ByteRange BytesOf(PageRange pages) const;
 
  private:
   // The pages of a range, as far as it lies in memory.
   PageRange PagesOf(uint32_t start, uint32_t length) const;
-  ByteRange BytesOf(PageRange pages) const;
   PageRange AllPages() const { return {0, kBufferSize >> page_shift_}; }
   PageRange WidenInvalidation(PageRange pages) const;
-  bool EnsureHostGpuMemoryAllocated(ByteRange range);
+  void CollectUploadRanges();
+  bool EnsureHostGpuMemoryAllocated(PageRange pages);
   void MarkGroupsDirty(PageRange pages);
   void FireWatches(GlobalLock& lock, PageRange pages, bool invalidated_by_gpu);
 
@@ -111,7 +111,7 @@ class SharedMemory {
 
   std::optional<uint32_t> sparse_granularity_shift_;
   PageBitmap allocated_granules_;
-  std::vector<ByteRange> sorted_ranges_;  // kept for their memory
+  std::vector<PageRange> wanted_pages_;  // kept for their memory
   std::vector<PageRange> upload_ranges_;
 };
 

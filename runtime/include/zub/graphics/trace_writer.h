@@ -103,6 +103,7 @@ class TraceWriter {
   std::atomic<bool> is_open_{false};
   std::mutex mutex_;  // guards the file
   FILE* file_ = nullptr;
+  bool open_failed_ = false;
 };
 
 }  // namespace zub::graphics

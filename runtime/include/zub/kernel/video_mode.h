@@ -1,5 +1,4 @@
-// The video mode that the guest sees. No host display has a part in it: it is made from settings,
-// afresh on every call, so that every part of the system sees the same one.
+// The video mode, as a record for the guest.
 #pragma once
 
 #include "zub/core/endian.h"

@@ -104,6 +104,8 @@ class Memory {
                           bool no_access);
   bool TriggerPhysicalWriteCallbacks(GlobalLock lock, uint32_t address, uint32_t length,
                                      bool is_write, bool exact, bool unprotect);
+  // After a write through the physical view, which no watch sees by itself.
+  void ReportHostWrite(uint32_t physical_address, uint32_t length);
 
   void SumHeapUsage(std::span<BaseHeap* const> heaps, uint32_t* unreserved_pages,
                     uint32_t* used_pages, uint32_t* used_4k_units, uint32_t* used_bytes);

@@ -126,6 +126,8 @@ class DxbcShaderTranslator : public ShaderTranslator {
     bool predicate_written = false;  // since the exec's was opened
   };
 
+  enum class Comparison { kEqual, kNotEqual, kGreater, kGreaterEqual };
+
   struct TextureFetch;
   struct TextureSampling;
 
@@ -170,6 +172,7 @@ class DxbcShaderTranslator : public ShaderTranslator {
   void EmitProgramStart();
   void EmitProgramExit();
   void EmitProgramEnd();
+  void EmitDispatch(uint32_t label);
   void EmitJumpToLabel(uint32_t label);
   void OpenExecCondition(const UcodeCondition& condition);
   void CloseExecConditions();
@@ -186,23 +189,25 @@ class DxbcShaderTranslator : public ShaderTranslator {
 
   // dxbc_alu
   void OnAluInstruction(const UcodeAluInfo& alu, uint8_t pending_eM) override;
-  void EmitGuestMul(const Reg& product, const Src& a, const Src& b, uint32_t same_components,
-                    const Reg& temp);
+  void EmitGuestMul(const Reg& product, const Src& a, const Src& b, uint32_t same_components);
   void EmitGuestMinMax(const Reg& result, bool is_max, const Src& a, const Src& b,
                        uint32_t same_components);
+  void EmitCompare(const Reg& result, Comparison comparison, const Src& a, const Src& b);
   void EmitAddressLoad(const Src& value, bool round);
   void EmitConditionalPixelKill(const Src& condition, uint8_t pending_eM);
 
   // dxbc_alu_vector. Answers with the value as the result is to read it.
   Src EmitAluVectorOp(const UcodeAluInfo& alu, uint8_t pending_eM);
   void EmitDotProduct(uint32_t count, const Src& a, const Src& b, uint32_t same_components);
-  void EmitCube(uint32_t used, const Src& direction);
+  void EmitCube(const Src& direction);
   void EmitMax4(const Src& a);
-  void EmitPredicatePush(AluVectorOpcode opcode, bool has_value, const Src& a, const Src& b);
+  void EmitPredicatePush(Comparison comparison, bool has_value, const Src& a, const Src& b);
+  void EmitVectorKill(Comparison comparison, const Src& a, const Src& b, uint8_t pending_eM);
 
   // dxbc_alu_scalar
   void EmitAluScalarOp(const UcodeAluInfo& alu, uint8_t pending_eM);
-  void EmitMulByPreviousScalar(const Src& a);
+  void EmitClampedInfinity();
+  void EmitFlushedInfinity();
   void EmitMulByPreviousScalarIfLit(const Src& a, const Src& b);
 
   // dxbc_vertex_fetch
@@ -215,30 +220,29 @@ class DxbcShaderTranslator : public ShaderTranslator {
 
   // dxbc_texture_fetch
   void OnTextureFetch(const UcodeTextureFetchInfo& instruction) override;
-  // Answers with the channels of the scratch temporary that it has written.
-  uint32_t EmitTextureOperation(const UcodeTextureFetchInfo& instruction);
+  uint32_t GetProducedChannels(const UcodeTextureFetchInfo& instruction);
+  void EmitTextureOperation(const UcodeTextureFetchInfo& instruction, uint32_t used);
   void EmitTextureStateSet(const Reg& state, const UcodeOperand& operand);
   void EmitGetGradients(const UcodeOperand& operand, uint32_t used);
-  void EmitTextureSize(const TextureFetch& fetch, uint32_t components);
+  void EmitTextureSize(const TextureFetch& fetch);
   uint32_t GetResolutionScaledAxes() const;
   void EmitIfResolutionScaled(const TextureFetch& fetch, const Reg& temp);
-  void EmitGetWeights(TextureFetch& fetch);
-  void EmitTextureCoordinates(TextureFetch& fetch);
-  void EmitNormalizeCoordinates(const TextureFetch& fetch, const Src& operand);
+  void EmitGetWeights(const TextureFetch& fetch);
+  void EmitTextureCoordinates(const TextureFetch& fetch);
   void EmitOffsetCoordinates(const TextureFetch& fetch, const Src& operand);
   void EmitCubeDirection(const TextureFetch& fetch, const Src& face);
-  void EmitGetComputedLod(TextureFetch& fetch);
+  void EmitGetComputedLod(const TextureFetch& fetch);
   Reg TextureFetchConstantWord(const TextureFetch& fetch, uint32_t word);
   Reg TextureSignsWord(const TextureFetch& fetch);
 
   // dxbc_texture_sampling
-  void EmitTextureSample(TextureFetch& fetch);
+  void EmitTextureSample(const TextureFetch& fetch);
   void EmitTextureLod(const TextureFetch& fetch, const TextureSampling& sampling);
   void EmitTextureGradients(const TextureFetch& fetch, const TextureSampling& sampling);
   Reg LoadSampler(const TextureFetch& fetch, xenos::TextureFilter mip_filter,
                   xenos::AnisoFilter aniso_filter);
   bool EmitLayerFactor(const TextureFetch& fetch, const TextureSampling& sampling);
-  void EmitSignSummary(const TextureFetch& fetch, TextureSampling& sampling);
+  void EmitSignSummary(const TextureFetch& fetch, const TextureSampling& sampling);
   void EmitSampleViews(const TextureFetch& fetch, const TextureSampling& sampling,
                        xenos::DataDimension dimension, const Reg& texel);
   void EmitSampleNextLayer(const TextureFetch& fetch, const TextureSampling& sampling);
@@ -246,6 +250,7 @@ class DxbcShaderTranslator : public ShaderTranslator {
 
   // dxbc_memory_export
   void EmitMemoryExport(uint8_t eM_mask);
+  void EmitIfExportAddressIsValid();
   void EmitExportPacking(std::span<const Reg> data, const Reg& format);
   void FlushNanToZero(std::span<const Reg> data, uint32_t components);
   void EmitExportFixedPoint(std::span<const Reg> data, const std::array<uint32_t, 4>& widths,
@@ -292,11 +297,12 @@ class DxbcShaderTranslator : public ShaderTranslator {
   void EmitRovPixelOutput();
   void EmitRovDeferredDepthStencilWrites();
   void EmitRovColorTarget(uint32_t target);
-  void EmitRovColorSample(uint32_t target, const Reg& packed);
+  void EmitRovColorSample(uint32_t target, const Reg& packed, const Src& is_64bpp);
   Reg RovKeepMask(uint32_t target);
   Reg RovFormatFlags(uint32_t target);
   Reg RovBlendControl(uint32_t target);
-  void EmitRovClamp(uint32_t target, const Reg& value, bool is_alpha);
+  void EmitRovClamp(uint32_t target, const Reg& value);
+  void EmitRovClampIfFixedPoint(uint32_t target, const Reg& value);
 
   // dxbc_rov_depth_stencil
   bool IsRovDepthStencilEarly() const;
@@ -308,19 +314,20 @@ class DxbcShaderTranslator : public ShaderTranslator {
   void EmitRovSampleStep(uint32_t sample);
 
   // dxbc_rov_blending
-  void EmitRovBlend(uint32_t target, const Reg& dest, bool is_alpha);
-  void EmitRovBlendTerm(uint32_t target, const Reg& dest, bool is_alpha, const Reg& code,
-                        const Reg& value, const Reg& term);
+  void EmitRovBlend(uint32_t target, const Reg& dest);
+  void EmitRovWeightedSum(uint32_t target, const Reg& dest);
+  void EmitRovBlendTerm(uint32_t target, const Reg& dest, const Src& code, const Reg& value,
+                        const Reg& term);
   void EmitRovBlendColorFactor(const Reg& source, const Reg& dest, const Reg& factor);
   void EmitRovBlendAlphaFactor(const Reg& source, const Reg& dest, const Reg& factor);
 
-  // dxbc_rov_formats. `packed` has two components, the low word and the high one.
+  // dxbc_rov_formats. `packed` has the low word in x and the high one in y.
   void EmitEdramColorEncode(uint32_t target, const Reg& color, const Reg& packed);
   void EmitEdramColorDecode(uint32_t target, const Reg& packed, const Reg& color);
 
   // dxbc_interface: signatures and declarations.
   dxbc::ProgramType GetProgramType() const;
-  Reg InterpolatorRegister(uint32_t interpolator) const;
+  uint32_t CountInterpolatorsBelow(uint32_t interpolator) const;
   dxbc::Signature DescribeInterpolators() const;
   dxbc::Signature DescribeDistances() const;
   void WriteInputSignature();
@@ -342,7 +349,7 @@ class DxbcShaderTranslator : public ShaderTranslator {
   TextBuffer source_map_text_;
 
   ShaderModificationBits modification_;
-  bool uses_switch_ = false;
+  bool uses_switch_ = false;  // the flag may change, a translation must not
   DxbcBindings bindings_;
   Interface interface_;
   DxbcTempStack temps_;

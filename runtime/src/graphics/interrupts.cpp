@@ -1,0 +1,112 @@
+// The guest's graphics interrupt, and the thread that raises it for every vertical blank.
+//
+// No host display has a part in the blanks: they follow the guest's clock and its video mode.
+
+#include <algorithm>
+
+#include "gpu_thread.h"
+#include "zub/core/clock.h"
+#include "zub/core/display_settings.h"
+#include "zub/core/global_mutex.h"
+#include "zub/core/log.h"
+#include "zub/graphics/command_processor.h"
+#include "zub/graphics/graphics_system.h"
+#include "zub/guest/function_dispatcher.h"
+
+namespace zub::graphics {
+namespace {
+
+constexpr uint8_t kGraphicsCpu = 2;
+constexpr int32_t kHighestPriority = 2;
+
+constexpr uint64_t kMillisecondMicros = 1000;
+constexpr uint64_t kLongestCallbackMillis = 1000;
+
+// Sleeps end late, so they stop short of the blank and the rest is spent yielding.
+void ApproachVblank(uint64_t remaining_micros) {
+  if (remaining_micros > 2 * kMillisecondMicros) {
+    thread::SleepMicros(remaining_micros - kMillisecondMicros);
+  } else {
+    thread::YieldThread();
+  }
+}
+
+}  // namespace
+
+void GraphicsSystem::SetInterruptCallback(uint32_t callback, uint32_t user_data) {
+  interrupt_callback_ = InterruptCallback{callback, user_data};
+  ZUB_INFO(Gpu, "SetInterruptCallback({:08X}, {:08X})", callback, user_data);
+}
+
+void GraphicsSystem::RaiseGuestInterrupt(InterruptSource source, uint32_t cpu) {
+  if (!interrupt_callback_.load().address) return;
+  system::XThread* const thread = system::XThread::Current();
+  thread->SetActiveCpu(cpu == kDefaultCpu ? kGraphicsCpu : cpu);
+
+  // A guest that takes its callback back with interrupts disabled gets no further call.
+  const GlobalLock interrupts_disabled = AcquireGlobalMutex();
+  interrupted_thread_ = thread;
+  if (const InterruptCallback callback = interrupt_callback_; callback.address) {
+    const uint64_t arguments[] = {static_cast<uint32_t>(source), callback.user_data};
+    function_dispatcher_->ExecuteInterrupt(thread->thread_state(), callback.address, arguments,
+                                           std::size(arguments));
+  }
+  interrupted_thread_ = nullptr;
+}
+
+// A callback may be waiting for a guest thread that has been ended.
+void GraphicsSystem::EndGuestInterrupts() {
+  interrupt_callback_ = InterruptCallback{};
+  const uint64_t deadline = thread::TickCountMillis() + kLongestCallbackMillis;
+  while (system::XThread* const thread = interrupted_thread_) {
+    if (thread::TickCountMillis() >= deadline) {
+      ZUB_WARN(Gpu, "The guest's graphics interrupt callback does not return; ending it");
+      thread->ForceTerminate(0);
+      return;
+    }
+    thread::SleepMicros(kMillisecondMicros);
+  }
+}
+
+void GraphicsSystem::OnVblank() {
+  command_processor_->IncrementProgressCounter();
+  RaiseGuestInterrupt(InterruptSource::kVerticalBlank, kDefaultCpu);
+}
+
+bool GraphicsSystem::StartVblanks() {
+  vblanks_running_ = true;
+  vblank_thread_ =
+      std::make_unique<GpuThread>(*kernel_state_, "GPU VSync", [this] { RunVblankLoop(); });
+  return vblank_thread_->Start();
+}
+
+void GraphicsSystem::StopVblanks() {
+  vblanks_running_ = false;
+  vblank_thread_.reset();
+}
+
+void GraphicsSystem::RunVblankLoop() {
+  thread::Thread::Current()->SetPriority(kHighestPriority);
+  const uint64_t ticks_per_second = GuestClock::GuestTicksPerSecond();
+  const auto period = static_cast<uint64_t>(static_cast<double>(ticks_per_second) /
+                                            ui::CurrentVideoMode().refresh_rate);
+  uint64_t last = GuestClock::ReadGuestTicks();
+  while (vblanks_running_) {
+    // Without vsync the guest is let run, with a blank every millisecond.
+    const bool vsync = FLAGS(vsync);
+    const uint64_t interval = std::max<uint64_t>(vsync ? period : ticks_per_second / 1000, 1);
+    const uint64_t now = GuestClock::ReadGuestTicks();
+    const uint64_t elapsed = now - last;
+    if (elapsed >= interval) {
+      // Blanks that were missed are dropped, not made up for in a burst.
+      last = vsync && elapsed >= 2 * interval ? now : last + interval;
+      OnVblank();
+    } else if (vsync) {
+      ApproachVblank((interval - elapsed) * 1'000'000 / ticks_per_second);
+    } else {
+      thread::SleepMicros(kMillisecondMicros);
+    }
+  }
+}
+
+}  // namespace zub::graphics

@@ -1,0 +1,267 @@
+#include "zub/graphics/shared_memory.h"
+
+#include <algorithm>
+#include <bit>
+#include <bitset>
+#include <mutex>
+
+#include "zub/core/host_memory.h"
+#include "zub/core/log.h"
+#include "zub/memory/memory.h"
+
+ZUB_FLAG_UINT32(qx4_dbg_gpu_written_log, 0, "GPU",
+                "Log each distinct GPU-written guest range once (memexport, resolves -- every path "
+                "that diverges GPU memory from CPU-visible RAM)");
+
+namespace zub::graphics {
+namespace {
+
+constexpr uint32_t kPagesPerWord = PageBitmap::kPagesPerWord;
+constexpr uint32_t kWordsPerGroup = 64;
+constexpr uint32_t kPagesPerGroup = kWordsPerGroup * kPagesPerWord;
+constexpr uint32_t kAllGroups = UINT32_MAX;
+constexpr int kMostGroupsPublishedAlone = 16;
+
+void LogGpuWrittenRegion(uint32_t start, uint32_t length) {
+  constexpr uint32_t kRegionShift = 20;
+  static std::mutex mutex;
+  static std::bitset<(SharedMemory::kBufferSize >> kRegionShift)> logged;
+  const uint32_t region = start >> kRegionShift;
+  const std::lock_guard lock(mutex);
+  if (logged[region]) return;
+  logged.set(region);
+  ZUB_WARN(Gpu, "qx4_d3d9: GPUWRITTEN region {:03X}xxxxx first range {:08X}+{:X} (#{})", region,
+           start, length, logged.count());
+}
+
+}  // namespace
+
+SharedMemory::SharedMemory(memory::Memory& memory)
+    : memory_(memory),
+      page_shift_(std::countr_zero(memory::HostPageSize())),
+      valid_pages_(AllPages().count),
+      gpu_written_pages_(AllPages().count) {}
+
+SharedMemory::~SharedMemory() { ShutdownCommon(); }
+
+void SharedMemory::InitializeCommon() {
+  InvalidateAllPages();
+  dirty_groups_ = 0;
+  write_callback_ = memory_.AddPhysicalWriteCallback(
+      [](void* self, uint32_t start, uint32_t length, bool exact) {
+        const ByteRange unneeded =
+            static_cast<SharedMemory*>(self)->OnPhysicalMemoryInvalidated(start, length, exact);
+        return std::pair(unneeded.start, unneeded.length);
+      },
+      this);
+}
+
+void SharedMemory::InitializeSparseHostGpuMemory(uint32_t granularity_shift) {
+  sparse_granularity_shift_ = granularity_shift;
+  allocated_granules_ = PageBitmap(kBufferSize >> granularity_shift);
+}
+
+void SharedMemory::ShutdownCommon() {
+  GlobalLock lock = AcquireGlobalMutex();
+  watches_.FireAll(lock, false);
+  if (write_callback_) memory_.RemovePhysicalWriteCallback(std::exchange(write_callback_, nullptr));
+  sparse_granularity_shift_.reset();
+  InvalidateAllPages();
+}
+
+PageRange SharedMemory::PagesOf(uint32_t start, uint32_t length) const {
+  if (length == 0 || start >= kBufferSize) return {0, 0};
+  const uint32_t first = start >> page_shift_;
+  const uint32_t last = (start + std::min(length, kBufferSize - start) - 1) >> page_shift_;
+  return {first, last - first + 1};
+}
+
+SharedMemory::ByteRange SharedMemory::BytesOf(PageRange pages) const {
+  return {pages.first << page_shift_, pages.count << page_shift_};
+}
+
+// Uploads.
+
+bool SharedMemory::EnsureRangeUploaded(uint32_t start, uint32_t length) {
+  const ByteRange range{start, length};
+  return EnsureRangesUploaded({&range, 1});
+}
+
+bool SharedMemory::EnsureRangesUploaded(std::span<const ByteRange> ranges) {
+  bool all_valid = true;
+  for (const auto [start, length] : ranges) {
+    if (length && !xenos::IsInPhysicalMemory(start, length)) return false;
+    all_valid = all_valid && valid_pages_.AllAre(PagesOf(start, length), true);
+  }
+  // The way of nearly every draw. Valid pages have their memory.
+  if (all_valid) return true;
+
+  wanted_pages_.clear();
+  for (const auto [start, length] : ranges) wanted_pages_.push_back(PagesOf(start, length));
+  std::ranges::sort(wanted_pages_, {}, &PageRange::first);
+  for (const PageRange pages : wanted_pages_) {
+    if (!EnsureHostGpuMemoryAllocated(pages)) return false;
+  }
+  CollectUploadRanges();
+  return upload_ranges_.empty() || UploadRanges(upload_ranges_);
+}
+
+// The invalid ones of the wanted pages, each once, in runs as long as they can be.
+void SharedMemory::CollectUploadRanges() {
+  upload_ranges_.clear();
+  const GlobalLock lock = AcquireGlobalMutex();
+  uint32_t seen_end = 0;
+  for (const PageRange wanted : wanted_pages_) {
+    const PageRange unseen = wanted.From(std::clamp(seen_end, wanted.first, wanted.end()));
+    valid_pages_.ForEachRun(unseen, false, [this](PageRange run) {
+      if (!upload_ranges_.empty() && upload_ranges_.back().end() == run.first) {
+        upload_ranges_.back().count += run.count;
+      } else {
+        upload_ranges_.push_back(run);
+      }
+    });
+    seen_end = std::max(seen_end, wanted.end());
+  }
+}
+
+bool SharedMemory::AllocateSparseHostGpuMemoryRange(uint32_t, uint32_t) { return false; }
+
+bool SharedMemory::EnsureHostGpuMemoryAllocated(PageRange pages) {
+  if (!sparse_granularity_shift_ || !pages.count) return true;
+  const uint32_t shift = *sparse_granularity_shift_ - page_shift_;
+  const uint32_t first = pages.first >> shift;
+  const PageRange granules{first, ((pages.end() - 1) >> shift) - first + 1};
+  for (;;) {
+    const PageRange missing = allocated_granules_.NextUnsetRange(granules);
+    if (!missing.count) return true;
+    if (!AllocateSparseHostGpuMemoryRange(missing.first, missing.count)) return false;
+    allocated_granules_.Assign(missing, true);
+  }
+}
+
+void SharedMemory::MakeRangeValid(uint32_t start, uint32_t length, bool written_by_gpu) {
+  const PageRange pages = PagesOf(start, length);
+  if (!pages.count) return;
+  const GlobalLock lock = AcquireGlobalMutex();
+  valid_pages_.Assign(pages, true);
+  gpu_written_pages_.ForEachRun(pages, !written_by_gpu,
+                                [this](PageRange changed) { MarkGroupsDirty(changed); });
+  gpu_written_pages_.Assign(pages, written_by_gpu);
+  // A watch that cannot be set is reported as a write.
+  const ByteRange bytes = BytesOf(pages);
+  if (write_callback_) memory_.WatchPhysicalRange(bytes.start, bytes.length, true, false);
+}
+
+// Changes.
+
+void SharedMemory::RangeWrittenByGpu(uint32_t start, uint32_t length) {
+  const PageRange pages = PagesOf(start, length);
+  if (!pages.count) return;
+  if (FLAGS(qx4_dbg_gpu_written_log)) LogGpuWrittenRegion(start, length);
+  GlobalLock lock = AcquireGlobalMutex();
+  FireWatches(lock, pages, true);
+  MakeRangeValid(start, length, true);
+}
+
+SharedMemory::ByteRange SharedMemory::OnPhysicalMemoryInvalidated(uint32_t start, uint32_t length,
+                                                                  bool exact) {
+  PageRange pages = PagesOf(start, length);
+  if (!pages.count) return {0, UINT32_MAX};
+  GlobalLock lock = AcquireGlobalMutex();
+  if (!exact) pages = WidenInvalidation(pages);
+  valid_pages_.Assign(pages, false);
+  gpu_written_pages_.Assign(pages, false);
+  MarkGroupsDirty(pages);
+  FireWatches(lock, pages, false);
+  return BytesOf(pages);
+}
+
+// To whole words of the bitmap, but not over a page of the GPU's: nothing could bring that back.
+PageRange SharedMemory::WidenInvalidation(PageRange pages) const {
+  uint32_t first = pages.first;
+  uint32_t end = pages.end();
+  while (first % kPagesPerWord && !gpu_written_pages_[first - 1]) --first;
+  while (end % kPagesPerWord && !gpu_written_pages_[end]) ++end;
+  return {first, end - first};
+}
+
+void SharedMemory::MarkGroupsDirty(PageRange pages) {
+  for (uint32_t group = pages.first / kPagesPerGroup; group * kPagesPerGroup < pages.end();
+       ++group) {
+    dirty_groups_ |= 1u << group;
+  }
+}
+
+void SharedMemory::InvalidateAllPages() {
+  const GlobalLock lock = AcquireGlobalMutex();
+  valid_pages_.Assign(AllPages(), false);
+  gpu_written_pages_.Assign(AllPages(), false);
+  dirty_groups_ = kAllGroups;
+}
+
+void SharedMemory::PublishGpuWrittenPages() {
+  const GlobalLock lock = AcquireGlobalMutex();
+  uint32_t groups = std::exchange(dirty_groups_, 0);
+  if (!groups) return;
+  if (std::popcount(groups) > kMostGroupsPublishedAlone) groups = kAllGroups;
+  for (uint32_t word = 0; word < valid_pages_.word_count(); ++word) {
+    if (groups >> word / kWordsPerGroup & 1)
+      valid_pages_.set_word(word, gpu_written_pages_.word(word));
+  }
+}
+
+void SharedMemory::ResetCache() {
+  GlobalLock lock = AcquireGlobalMutex();
+  watches_.FireAll(lock, true);
+  PublishGpuWrittenPages();
+}
+
+std::vector<SharedMemory::ByteRange> SharedMemory::PrepareForTraceDownload() {
+  std::vector<ByteRange> downloads;
+  GlobalLock lock = AcquireGlobalMutex();
+  gpu_written_pages_.ForEachRun(AllPages(), false, [&](PageRange of_cpu) {
+    valid_pages_.ForEachRun(of_cpu, true, [&](PageRange uploaded) {
+      valid_pages_.Assign(uploaded, false);
+      FireWatches(lock, uploaded, false);
+    });
+  });
+  gpu_written_pages_.ForEachRun(AllPages(), true, [&](PageRange of_gpu) {
+    if (EnsureHostGpuMemoryAllocated(of_gpu)) downloads.push_back(BytesOf(of_gpu));
+  });
+  return downloads;
+}
+
+// Watches.
+
+SharedMemory::GlobalWatchHandle SharedMemory::AddGlobalWatch(GlobalWatchCallback callback,
+                                                             void* context) {
+  const GlobalLock lock = AcquireGlobalMutex();
+  return watches_.Add(MemoryWatches::GlobalWatch{callback, context});
+}
+
+void SharedMemory::RemoveGlobalWatch(GlobalWatchHandle handle) {
+  const GlobalLock lock = AcquireGlobalMutex();
+  watches_.Remove(handle);
+}
+
+SharedMemory::RangeWatchHandle SharedMemory::AddRangeWatch(uint32_t start, uint32_t length,
+                                                           WatchCallback callback, void* context,
+                                                           uint64_t data, uint64_t data2) {
+  const ByteRange bytes = BytesOf(PagesOf(start, length));
+  if (!bytes.length) return nullptr;
+  const GlobalLock lock = AcquireGlobalMutex();
+  return watches_.Add(MemoryWatches::WatchRange{callback, context, data, data2, bytes.start,
+                                                bytes.start + bytes.length - 1});
+}
+
+void SharedMemory::RemoveRangeWatch(RangeWatchHandle handle) {
+  const GlobalLock lock = AcquireGlobalMutex();
+  watches_.Remove(handle);
+}
+
+void SharedMemory::FireWatches(GlobalLock& lock, PageRange pages, bool invalidated_by_gpu) {
+  const ByteRange bytes = BytesOf(pages);
+  watches_.Fire(lock, bytes.start, bytes.start + bytes.length - 1, invalidated_by_gpu);
+}
+
+}  // namespace zub::graphics

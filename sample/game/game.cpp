@@ -1,0 +1,42 @@
+#include "engine/game.h"
+
+#include <string_view>
+
+#include "engine/client.h"
+#include "game/arena.h"
+#include "game/debug_hud.h"
+#include "game/match.h"
+#include "game/menus.h"
+#include "game/tour.h"
+
+namespace sample {
+
+void Game_Init() {
+  Arena_Init();
+  DebugHud_Init();
+  GameMenus_Init();
+}
+
+bool Game_Command(const char* name) {
+  constexpr struct {
+    std::string_view name;
+    void (*run)();
+  } kCommands[] = {{"play", [] { UI_Play(); }},
+                   {"host", [] { UI_Host(); }},
+                   {"join", GameMenus_JoinAny},
+                   {"tour", Tour_Begin}};
+  for (const auto& command : kCommands) {
+    if (command.name != name) continue;
+    command.run();
+    return true;
+  }
+  return false;
+}
+
+void Game_Frame(const UserCommand& command) {
+  if (CL_IsInMatch()) Match_Frame(command);
+  Net_Frame(Match_Self());
+  GameMenus_Frame();
+}
+
+}  // namespace sample

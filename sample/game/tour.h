@@ -1,0 +1,8 @@
+// A script in the player's place, with a fixed time step: every run shows and plays the same.
+#pragma once
+
+namespace sample {
+
+void Tour_Begin();
+
+}  // namespace sample

@@ -1,0 +1,186 @@
+#include <gmock/gmock.h>
+
+#include "overlay_fixture.h"
+#include "zub/ui/developer_dialogs.h"
+
+namespace zub::ui {
+namespace {
+
+using testing::HasSubstr;
+
+class Dialog final : public ImGuiDialog {
+ public:
+  explicit Dialog(
+      ImGuiDrawer* drawer, std::function<void()> draw = [] {})
+      : ImGuiDialog(drawer), draw_(std::move(draw)) {}
+
+  std::function<void()> dismissed = [] {};
+
+ private:
+  void OnDraw(ImGuiIO&) override { draw_(); }
+  void OnDismissed() override { dismissed(); }
+
+  const std::function<void()> draw_;
+};
+
+// The game, behind the overlays.
+struct Behind final : WindowInputListener {
+  void OnKeyChar(KeyEvent& event) override { characters += static_cast<char>(event.key_code); }
+
+  std::string characters;
+};
+
+class Drawer : public test::OverlayFixture {
+ protected:
+  // The top left 200 by 200 are one button.
+  std::unique_ptr<Dialog> MakeButton() {
+    auto dialog = std::make_unique<Dialog>(drawer.get(), [this] {
+      ImGui::SetNextWindowPos({0, 0});
+      ImGui::SetNextWindowSize({200, 200});
+      ImGui::Begin("window", nullptr, ImGuiWindowFlags_NoDecoration);
+      clicks += ImGui::Button("button", {-1, -1});
+      wheel += ImGui::GetIO().MouseWheel;
+      ImGui::End();
+    });
+    Settle();
+    return dialog;
+  }
+
+  int clicks = 0;
+  float wheel = 0;
+};
+
+TEST_F(Drawer, DrawsEveryDialogOnceWhileTheyComeAndGo) {
+  RunWithDrawer([&] {
+    std::string order;
+    auto first = std::make_unique<Dialog>(drawer.get(), [&] { order += 'a'; });
+    std::unique_ptr<Dialog> late;
+    auto* const closing = new Dialog(drawer.get(), [&] {
+      order += 'b';
+      first.reset();
+      late = std::make_unique<Dialog>(drawer.get(), [&] { order += 'd'; });
+    });
+    closing->dismissed = [&] { order += '-'; };
+    closing->RequestClose();
+    auto last = std::make_unique<Dialog>(drawer.get(), [&] { order += 'c'; });
+    drawer->RegisterDialog(last.get());
+    DeliverPaint();
+    DeliverPaint();
+    EXPECT_EQ(order, "ab-cdcd");
+
+    late.reset();
+    last.release()->RequestClose();
+    DeliverPaint();
+    DeliverPaint();
+    EXPECT_FALSE(DeliverPaint());
+  });
+}
+
+TEST_F(Drawer, FontTextureFollowsTheImmediateDrawer) {
+  test::CountingDrawer other;
+  RunWithDrawer([&] {
+    const auto dialog = MakeButton();
+    drawer->AttachImmediateDrawer(&other);
+    Settle();
+    EXPECT_EQ(std::pair(immediate_drawer.textures, other.textures), std::pair(0, 1));
+    EXPECT_GT(std::exchange(other.draws, 0), 0);
+    drawer->AttachImmediateDrawer(nullptr);
+    Settle();
+    EXPECT_EQ(std::pair(other.textures, other.draws), std::pair(0, 0));
+  });
+}
+
+TEST_F(Drawer, TakesTheMouseOnlyOverADialog) {
+  prepare = [&] { desktop->dpi = desktop->window_dpi = 144; };
+  RunWithDrawer([&] {
+    const auto dialog = MakeButton();
+    const ImGuiIO& io = drawer->AcquireIo();
+    EXPECT_EQ(io.DisplaySize.x, 1280);
+    const auto use_mouse_at = [&](POINT place) {
+      PointAt(place);
+      Click();
+      Click(3);
+      host().Send({.kind = Kind::kMouseWheel, .x = place.x, .y = place.y, .wheel = 120});
+      Settle();
+    };
+    use_mouse_at({330, 150});
+    EXPECT_FALSE(drawer->wants_mouse());
+    use_mouse_at({270, 150});
+    EXPECT_TRUE(drawer->wants_mouse());
+    EXPECT_EQ(std::pair(io.MousePos.x, io.MousePos.y), std::pair(180.0f, 100.0f));
+    EXPECT_EQ(clicks, 1);
+    EXPECT_EQ(wheel, 1);
+  });
+}
+
+TEST_F(Drawer, LeavesNothingHeldWhenTheLastDialogGoes) {
+  RunWithDrawer([&] {
+    auto dialog = MakeButton();
+    PointAt({50, 50});
+    Mouse(Kind::kMouseDown, 1);
+    host().Send({.kind = Kind::kKeyDown, .key = VK_CONTROL});
+    Settle();
+    host().Send({.kind = Kind::kKeyDown, .key = 'A'});
+    EXPECT_TRUE(host().mouse_captured && ImGui::GetIO().KeyCtrl);
+    dialog.reset();
+    EXPECT_FALSE(host().mouse_captured || drawer->wants_mouse());
+
+    dialog = MakeButton();
+    EXPECT_FALSE(ImGui::IsAnyMouseDown() || ImGui::IsMousePosValid() || ImGui::GetIO().KeyCtrl ||
+                 ImGui::IsKeyDown(ImGuiKey_A));
+    EXPECT_EQ(clicks, 0);
+  });
+}
+
+TEST_F(Drawer, KeepsCharactersOnlyWhileADialogTakesText) {
+  Behind game;
+  RunWithDrawer([&] {
+    window->AttachInputListener(&game, 0);
+    const auto dialog = MakeButton();
+    Type("a");
+    ConsoleDialog console(drawer.get(), nullptr);
+    Type("b");
+    EXPECT_EQ(game.characters, "a");
+  });
+}
+
+TEST_F(Drawer, MessageBoxWakesItsWaiterHoweverItEnds) {
+  const std::function<void()> ends[] = {
+      [&] {
+        PointAt("Title", {"OK"});
+        Click();
+      },
+      [&] {
+        ImGui::ClosePopupToLevel(0, true);
+        Settle();
+      },
+      [&] { drawer.reset(); },
+  };
+  RunWithDrawer([&] {
+    for (const auto& end : ends) {
+      DialogCloseWaiter waiter;
+      MessageBoxDialog::ShowMessageBox(drawer.get(), "Title", "Body")->RegisterCloseWaiter(waiter);
+      EXPECT_THAT(Text(), HasSubstr("OK"));
+      end();
+      EXPECT_TRUE(waiter.Wait());
+    }
+  });
+}
+
+TEST_F(Drawer, FrameRateIsMeasuredOverHalfASecond) {
+  using std::chrono::milliseconds;
+  FrameRateMeter meter;
+  const FrameRateMeter::Clock::time_point start;
+  EXPECT_FALSE(meter.Measure(100, start));
+  EXPECT_FALSE(meter.Measure(110, start + milliseconds(499)));
+  RunWithDrawer([&] {
+    DebugOverlayDialog dialog(drawer.get(), nullptr);
+    EXPECT_THAT(Text(), testing::AllOf(HasSubstr("build: "), testing::Not(HasSubstr("Guest"))));
+    dialog.ChangeStatsSource([&] { return meter.Measure(120, start + milliseconds(500)); });
+    EXPECT_THAT(Text(), HasSubstr("Guest: 40.0 FPS (25.00 ms)"));
+  });
+  EXPECT_EQ(meter.Measure(120, start + milliseconds(1000))->frames_per_second, 0);
+}
+
+}  // namespace
+}  // namespace zub::ui
