@@ -20,7 +20,7 @@ constexpr uint32_t kValueWords = 2;
 float HostDepth(xenos::DepthRenderTargetFormat format, uint32_t depth) {
   // The host's depth ends at 1, and the guest's floats just below 2.
   if (format == xenos::DepthRenderTargetFormat::kD24FS8) return xenos::Decode20e4(depth) * 0.5f;
-  return static_cast<float>(depth + (depth >> 23)) * 0x1p-24f;
+  return static_cast<float>(depth) / float{0xFFFFFF};
 }
 
 // For the target's exact view. Nothing when floats cannot say it.
