@@ -2,6 +2,7 @@
 
 #include "shader_assembler.h"
 #include "texture/texture.h"
+#include "validation.h"
 
 namespace zub::test {
 namespace {
@@ -38,10 +39,12 @@ std::vector<uint8_t> ProbeShader(xenos::DataDimension dimension) {
 
 TextureDeviceTest::~TextureDeviceTest() {
   gpu.reset();
+  EXPECT_EQ(test_device::ValidationComplaints(), "");
   cvar::ResetAllFlags();
 }
 
 void TextureDeviceTest::Start(void (*restriction)(platform::graphics::Abilities&)) {
+  EXPECT_TRUE(test_device::BeginValidation());
   platform::graphics::RestrictAbilities(restriction);
   gpu.emplace();
   platform::graphics::RestrictAbilities(nullptr);

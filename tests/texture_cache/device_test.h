@@ -10,7 +10,6 @@
 #include "abilities.h"
 #include "guest_gpu.h"
 #include "texture_fetch.h"
-#include "validation.h"
 #include "zub/graphics/d3d12/texture_cache.h"
 
 namespace zub::test {
@@ -45,7 +44,6 @@ class TextureDeviceTest : public testing::Test {
   std::vector<Texel> Sample(const Probe& probe);
   void WriteScaledMemory(uint32_t guest_address, const Bytes& bytes);
 
-  test_device::Validation validation;
   std::optional<GuestGpu> gpu;
 };
 
