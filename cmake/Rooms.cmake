@@ -94,6 +94,8 @@ set(ZUB_RUNTIME_ROOMS ${ZUB_CORE_ROOMS}
   zub_image
   zub_guest
   zub_system
+  platform_network
+  zub_net
   zub_kernel)
 set(ZUB_ALL_ROOMS ${ZUB_RUNTIME_ROOMS}
   platform_window
@@ -105,4 +107,7 @@ set(ZUB_ALL_ROOMS ${ZUB_RUNTIME_ROOMS}
   zub_graphics_dxbc
   zub_graphics_shader
   zub_graphics
+  zub_graphics_render_target
+  zub_graphics_texture
+  zub_graphics_d3d12
   zub_app)

@@ -9,7 +9,7 @@ namespace sample {
 
 using AssetName = char[24];
 
-enum class AssetType : uint32_t { kTexture, kVertexShader, kPixelShader, kMesh, kFont };
+enum class AssetType : uint32_t { kTexture, kVertexShader, kPixelShader, kMesh, kFont, kClip };
 
 struct ZoneHeader {
   struct Entry {
@@ -58,6 +58,13 @@ struct Font {
   Glyph glyphs[kLast - kFirst + 1];
 };
 
+// Compressed sound of one channel at 24,000 Hz.
+struct Clip {
+  be_u32 address;  // a virtual one, unlike the GPU's
+  be_u32 packet_count;
+  be_u32 frame_count;
+};
+
 template <class Asset>
 extern const AssetType kTypeOf;
 template <>
@@ -70,5 +77,7 @@ template <>
 inline constexpr AssetType kTypeOf<Mesh> = AssetType::kMesh;
 template <>
 inline constexpr AssetType kTypeOf<Font> = AssetType::kFont;
+template <>
+inline constexpr AssetType kTypeOf<Clip> = AssetType::kClip;
 
 }  // namespace sample

@@ -148,7 +148,6 @@ void Com_Frame_body() {
   AdvanceTime();
   Live_Frame();
   if (state->time_step > 0) Game_Frame(CL_ReadCommand());
-  Snd_Frame();
 
   R_BeginFrame();
   CG_DrawActive(kLocalClient);

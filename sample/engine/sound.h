@@ -9,7 +9,6 @@ enum class Sound : uint32_t { kStep, kHit };
 
 void Snd_Init();
 void Snd_Shutdown();
-void Snd_Frame();
 
 // Volume from 0 to 1, side from -1 (left) to 1 (right).
 void Snd_Play(Sound sound, float volume, float side);

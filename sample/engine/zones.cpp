@@ -33,7 +33,8 @@ void Relocate(Mesh& mesh, uint32_t start) {
   Relocate(mesh.texture, start);
 }
 
-void Relocate(AssetType type, void* asset, uint32_t start) {
+void Relocate(AssetType type, void* asset, ZoneHeader* zone) {
+  const uint32_t start = PhysicalAddressOf(zone);
   switch (type) {
     case AssetType::kTexture:
       return Relocate(*static_cast<Texture*>(asset), start);
@@ -47,6 +48,9 @@ void Relocate(AssetType type, void* asset, uint32_t start) {
     case AssetType::kPixelShader:
       static_cast<PixelShader*>(asset)->address += start;
       return;
+    case AssetType::kClip:
+      static_cast<Clip*>(asset)->address += AddressOf(zone);
+      return;
   }
 }
 
@@ -59,7 +63,7 @@ ZoneHeader* Load(const char* name) {
   auto* const zone = static_cast<ZoneHeader*>(AllocatePhysical(*size));
   if (!FS_Read(path, zone, *size)) COM_ERROR("the zone %s is cut short", name);
   for (const ZoneHeader::Entry& entry : std::span(zone->assets, zone->asset_count)) {
-    Relocate(entry.type, AssetOf(zone, entry), PhysicalAddressOf(zone));
+    Relocate(entry.type, AssetOf(zone, entry), zone);
   }
   return zone;
 }

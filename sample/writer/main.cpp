@@ -10,6 +10,7 @@
 #include "sample/data.h"
 #include "writer/font.h"
 #include "writer/paintings.h"
+#include "writer/sounds.h"
 #include "writer/zone_writer.h"
 #include "zub/core/text.h"
 #include "zub/system/title_variables.h"
@@ -91,6 +92,8 @@ Bytes CommonZone(const path& shaders, const path& font_file) {
   zone.Add("sky", zone.Store(MakeSky(), zone.Store(PaintSky(), Format::k8888, kClamp, false)));
   zone.Add("sun", zone.Store(MakeSphere(), white));
   zone.Add("board", zone.Store(MakeBoard(), white));
+  zone.Add("step", zone.Store(MakeStep()));
+  zone.Add("hit", zone.Store(MakeHit()));
   return zone.Finish();
 }
 

@@ -47,6 +47,11 @@ Mesh ZoneWriter::Store(const Shape& shape, const Texture& texture) {
           texture};
 }
 
+Clip ZoneWriter::Store(const xma_writer::Stream& stream) {
+  return {Append(stream.packets.data(), stream.packets.size(), xma_writer::kPacketBytes),
+          stream.packets.size() / xma_writer::kPacketBytes, stream.frame_offsets.size()};
+}
+
 ShaderDescription ZoneWriter::Describe(const std::vector<ShaderText>& programs, Stage stage,
                                        be_u32& address) {
   using Description = ShaderDescription;

@@ -5,6 +5,7 @@
 #include "writer/picture.h"
 #include "writer/shader_text.h"
 #include "writer/shapes.h"
+#include "xma_writer/xma_writer.h"
 
 namespace sample::writer {
 
@@ -13,6 +14,7 @@ class ZoneWriter {
   // These store the data, and give the object that names it.
   Texture Store(const Picture& picture, Format format, Addressing addressing, bool has_mips);
   Mesh Store(const Shape& shape, const Texture& texture);
+  Clip Store(const xma_writer::Stream& stream);
   // With a second program, if there is one for draws without a pixel shader.
   VertexShader StoreVertexShader(const std::vector<ShaderText>& programs);
   PixelShader StorePixelShader(const ShaderText& program);

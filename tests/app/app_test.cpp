@@ -106,6 +106,10 @@ class TestAudio final : public system::IAudioSystem {
     return X_STATUS_SUCCESS;
   }
   void Shutdown() override { (*record)("audio: shutdown"); }
+  X_STATUS RegisterClient(uint32_t, uint32_t, uint32_t*) override { return X_STATUS_UNSUCCESSFUL; }
+  void UnregisterClient(uint32_t) override {}
+  void SubmitFrame(uint32_t, uint32_t) override {}
+  system::IXmaDecoder* xma_decoder() override { return nullptr; }
 };
 
 constexpr X_RESULT kNoPad = X_ERROR_DEVICE_NOT_CONNECTED;

@@ -74,15 +74,15 @@ TEST(InputExports, CheckTheirArgumentsAndKnowTheFirstUserWithoutAPad) {
       {"XamInputGetKeystroke", 4, 0, record, 160},
   };
   for (const auto& [name, user, flags, record, result] : cases) {
-    EXPECT_EQ(console.Call(name, user, flags, record), result) << name << ' ' << user;
+    EXPECT_EQ(console.kernel.CallHere(name, user, flags, record), result) << name << ' ' << user;
   }
 
   const auto user = console.kernel.New<be_u32>();
   *user = 0xFF;
-  EXPECT_EQ(console.Call("XamInputGetKeystrokeEx", user, 0, record), 4306u);
+  EXPECT_EQ(console.kernel.CallHere("XamInputGetKeystrokeEx", user, 0, record), 4306u);
   EXPECT_EQ(*user, 0xFFu);
   console.desktop->window->Send({.kind = platform::WindowEvent::Kind::kKeyDown, .key = 'K'});
-  EXPECT_EQ(console.Call("XamInputGetKeystrokeEx", user, 0, record), 0u);
+  EXPECT_EQ(console.kernel.CallHere("XamInputGetKeystrokeEx", user, 0, record), 0u);
   EXPECT_EQ(*user, 0u);
 }
 

@@ -49,7 +49,7 @@ class KeyboardAndMouse : public testing::Test, protected test::ConsoleWithInput 
   }
 
   X_INPUT_GAMEPAD Poll() {
-    EXPECT_EQ(Call("XamInputGetState", 0, 0, state_), 0u);
+    EXPECT_EQ(kernel.CallHere("XamInputGetState", 0, 0, state_), 0u);
     return state_->gamepad;
   }
   // A sign for each poll: the direction of the d-pad, A, or a dot.
@@ -62,7 +62,7 @@ class KeyboardAndMouse : public testing::Test, protected test::ConsoleWithInput 
   }
   std::optional<X_INPUT_KEYSTROKE> Keystroke() {
     const auto record = kernel.New<X_INPUT_KEYSTROKE>();
-    if (Call("XamInputGetKeystroke", 0, 0, record)) return std::nullopt;
+    if (kernel.CallHere("XamInputGetKeystroke", 0, 0, record)) return std::nullopt;
     return *record;
   }
   bool IsCaptured() {

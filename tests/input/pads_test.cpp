@@ -26,7 +26,7 @@ class Pads : public testing::TestWithParam<const char*> {
   std::optional<Record> Ask(const char* name, uint32_t user) {
     const auto record = console->kernel.New<Record>();
     SDL_PumpEvents();
-    if (console->Call(name, user, 0, record)) return std::nullopt;
+    if (console->kernel.CallHere(name, user, 0, record)) return std::nullopt;
     return *record;
   }
   X_INPUT_STATE State(uint32_t user) {
@@ -61,7 +61,7 @@ TEST_P(Pads, TellTheirStateAndRumble) {
 
   const auto vibration = console->kernel.New<X_INPUT_VIBRATION>();
   *vibration = {0x1234, 0xABCD};
-  EXPECT_EQ(console->Call("XamInputSetState", 1, 0, vibration), 0u);
+  EXPECT_EQ(console->kernel.CallHere("XamInputSetState", 1, 0, vibration), 0u);
   EXPECT_EQ(pad.rumble, 0x1234ABCDu);
   EXPECT_EQ(first.rumble, 0u);
 }

@@ -5,7 +5,9 @@
 #include <filesystem>
 
 #include "guest_program.h"
+#include "recorded_sound.h"
 #include "zub/app/runtime.h"
+#include "zub/audio/sdl/sdl_audio_system.h"
 #include "zub/core/flags.h"
 #include "zub/core/log_capture.h"
 #include "zub/core/log_config.h"
@@ -31,6 +33,7 @@ class SampleTest : public testing::Test {
     runtime_.reset();
     runtime_ = std::make_unique<Runtime>("game", "user", "", "");
     RuntimeConfig config;
+    config.audio_system_factory = audio::sdl::SDLAudioSystem::Create;
     config.post_init_hook = InstallSystemModules;
     ASSERT_EQ(runtime_->Setup(image_info, std::move(config)), X_STATUS_SUCCESS);
     image_info.post_setup_hook(runtime_->kernel_state());
@@ -75,6 +78,24 @@ TEST_F(SampleTest, TourHitsItsTargetsAndSavesTheScore) {
   EXPECT_THAT(Play("+tour"), IsSupersetOf({"the best score is 0", "the match begins",
                                            "the match ends with 4 hits", "finished"}));
   EXPECT_THAT(Play("+quit"), Contains("the best score is 4"));
+}
+
+TEST_F(SampleTest, TourHasMusicOnBothSidesAndEffects) {
+  // Far ahead, so that a busy machine leaves no gap.
+  cvar::SetFlagByName("audio_maxqframes", "64");
+  test::RecordedSound::Begin("sound");
+  Play("+tour");
+  runtime_.reset();
+  const test::RecordedSound sound("sound");
+  ASSERT_GT(sound.seconds(), 2);
+  EXPECT_EQ(sound.CountGaps(), 0);
+  // The held tones, at the 0.4 that a front speaker has of a stereo side.
+  EXPECT_NEAR(sound.ToneLevel(0, 110), 0.016, 0.002);
+  EXPECT_NEAR(sound.ToneLevel(1, 165), 0.016, 0.002);
+  EXPECT_LT(sound.ToneLevel(0, 165), 0.002);
+  EXPECT_LT(sound.ToneLevel(1, 110), 0.002);
+  // The music alone stays below 0.05.
+  EXPECT_GE(sound.CountBursts(0.1), 4);
 }
 
 // By a long jump out of the start, and a second one out of main.

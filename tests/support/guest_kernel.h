@@ -149,10 +149,14 @@ class GuestKernel {
     return result;
   }
 
-  static uint32_t Word(uint32_t value) { return value; }
-  template <class T>
-  static uint32_t Word(MappedPtr<T> pointer) {
-    return pointer.guest_address();
+  // Calls an export that needs no guest thread, from any.
+  template <class... Arguments>
+  uint32_t CallHere(std::string_view name, Arguments... arguments) {
+    PPCContext context = {};
+    size_t index = 0;
+    (((context.*kArgumentRegisters[index++]).u64 = Word(arguments)), ...);
+    FindExport(name)(context, memory.virtual_membase());
+    return context.r3.u32;
   }
 
   memory::Memory memory;
@@ -163,6 +167,12 @@ class GuestKernel {
   std::unique_ptr<system::KernelState> kernel_state;
 
  private:
+  static uint32_t Word(uint32_t value) { return value; }
+  template <class T>
+  static uint32_t Word(MappedPtr<T> pointer) {
+    return pointer.guest_address();
+  }
+
   static void RunBody(PPCContext& context, uint8_t*) {
     const platform::HostScope host;
     std::function<void()>* body;

@@ -1,5 +1,5 @@
 // Runs each test process in a temporary folder of its own, which goes when the process ends well,
-// and away from the desktop, where message boxes would wait for somebody.
+// and away from the desktop, where message boxes would wait for somebody, and its speakers.
 
 #include <gtest/gtest.h>
 
@@ -13,6 +13,7 @@ int main(int argc, char** argv) {
 
   unsetenv("DISPLAY");
   unsetenv("WAYLAND_DISPLAY");
+  setenv("SDL_AUDIO_DRIVER", "dummy", 1);
   std::string folder = (std::filesystem::temp_directory_path() / "zub_test_XXXXXX").string();
   if (!mkdtemp(folder.data())) {
     perror("mkdtemp");

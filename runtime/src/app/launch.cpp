@@ -6,6 +6,7 @@
 #include "zub/core/log.h"
 #include "zub/core/threading.h"
 #include "zub/kernel/crt_heap.h"
+#include "zub/net/web_client.h"
 #include "zub/system/graphics_system.h"
 #include "zub/system/input_system.h"
 #include "zub/system/kernel_state.h"
@@ -60,11 +61,15 @@ bool ZubApp::ConstructRuntime(const PathConfig& paths) {
   if (window_ && input_system) input_system->AttachWindow(window_.get());
   if (image_info_.post_setup_hook) image_info_.post_setup_hook(runtime_->kernel_state());
   if (imgui_drawer_ && input_system) {
+    // A modal dialog, as the system's are, has the mouse wherever that is.
     input_system->SetInputActiveCallback(
-        [this] { return !has_overlay_ || !imgui_drawer_->wants_mouse(); });
+        [this] { return !imgui_drawer_ || !imgui_drawer_->wants_mouse(); });
   }
 
   if (!LoadTitle(entry_path, game_folder / marker)) return false;
+  if (FLAGS(xlive_web_probe_on_startup)) {
+    system::XLiveWebClient::Get().LogStatus(runtime_->kernel_state(), true);
+  }
   if (image_info_.zubcrt_heap == 1 &&
       !kernel::crt::InitGuestCrtHeap(FLAGS(zubcrt_heap_size_mb), runtime_->memory())) {
     ZUB_ERROR(Core, "Failed to initialize zubcrt heap");

@@ -2,7 +2,7 @@
 
 #include "platform/virtual_keys.h"
 #include "zub/app/zub_app.h"
-#include "zub/audio/audio_system.h"
+#include "zub/audio/sdl/sdl_audio_system.h"
 #include "zub/core/log.h"
 #include "zub/graphics/graphics_system.h"
 #include "zub/input/input_system.h"
@@ -56,7 +56,7 @@ ui::DebugOverlayDialog::StatsSource CountFramesOf(const ui::Presenter& presenter
 
 bool ZubApp::SetupPresentation() {
   runtime_config_.graphics_system = graphics::MakeGraphicsSystem();
-  runtime_config_.audio_system_factory = audio::MakeAudioSystem;
+  runtime_config_.audio_system_factory = audio::sdl::SDLAudioSystem::Create;
   runtime_config_.input_system_factory = input::InputSystem::Create;
   runtime_config_.post_init_hook = InstallSystemModules;
   OnPreSetup(runtime_config_);
@@ -123,7 +123,6 @@ void ZubApp::TakeDownOverlays() {
 }
 
 void ZubApp::NoteOverlays() {
-  has_overlay_ = debug_overlay_ || console_ || settings_;
   // The frame rate is there to be watched while playing.
   if (runtime_ && runtime_->input_system()) {
     runtime_->input_system()->SetOverlayOpen(console_ || settings_);
@@ -137,7 +136,6 @@ void ZubApp::ToggleDebugOverlay() {
     debug_overlay_ =
         std::make_unique<ui::DebugOverlayDialog>(imgui_drawer_.get(), debug_overlay_stats_source_);
   }
-  NoteOverlays();
 }
 
 void ZubApp::ToggleConsole() {

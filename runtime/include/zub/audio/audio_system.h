@@ -1,8 +1,15 @@
-// The console's sound.
+// The console's sound: up to eight guest clients, and the decoder of compressed sound.
+//
+// The output sets the pace. Each client has a semaphore that counts the frames it may render; its
+// driver gives one back for every frame played, and a worker calls the client for every count.
 #pragma once
 
+#include <array>
 #include <memory>
 
+#include "zub/audio/audio_driver.h"
+#include "zub/core/byte_stream.h"
+#include "zub/core/threading.h"
 #include "zub/system/audio_system.h"
 
 namespace zub::runtime {
@@ -11,7 +18,59 @@ class FunctionDispatcher;
 
 namespace zub::audio {
 
-std::unique_ptr<system::IAudioSystem> MakeAudioSystem(
-    runtime::FunctionDispatcher* function_dispatcher);
+class Worker;
+class XmaDecoder;
+
+class AudioSystem : public system::IAudioSystem {
+ public:
+  ~AudioSystem() override;
+
+  X_STATUS Setup(system::KernelState* kernel_state) override;
+  void Shutdown() override;
+
+  X_STATUS RegisterClient(uint32_t callback, uint32_t callback_arg, uint32_t* out_index) override;
+  void UnregisterClient(uint32_t index) override;
+  void SubmitFrame(uint32_t index, uint32_t samples) override;
+  system::IXmaDecoder* xma_decoder() override;
+
+  // Returns when no client is being called and nothing is being decoded.
+  void Pause();
+  void Resume();
+  bool Save(stream::ByteStream* stream);
+  bool Restore(stream::ByteStream* stream);
+
+ protected:
+  explicit AudioSystem(runtime::FunctionDispatcher* function_dispatcher);
+
+  virtual X_STATUS CreateDriver(thread::Semaphore* client_semaphore,
+                                std::unique_ptr<AudioDriver>* out_driver) = 0;
+
+ private:
+  static constexpr uint32_t kMaxClients = 8;
+
+  struct AudioClient {
+    uint32_t callback = 0;
+    uint32_t callback_arg = 0;
+    uint32_t wrapped_callback_arg = 0;    // where the callback finds its argument
+    std::unique_ptr<AudioDriver> driver;  // null while the slot is free
+  };
+
+  X_STATUS StartClient(uint32_t index, AudioClient client);
+  void StopClient(uint32_t index);
+  void WorkerThreadMain();
+  void CallClient(uint32_t index);
+
+  runtime::FunctionDispatcher* const function_dispatcher_;
+  const int32_t queued_frames_;
+  const std::unique_ptr<XmaDecoder> xma_decoder_;
+  const std::unique_ptr<Worker> worker_;
+  std::array<std::unique_ptr<thread::Semaphore>, kMaxClients> client_semaphores_;
+
+  // Guarded by zub::GlobalMutex.
+  std::array<AudioClient, kMaxClients> clients_;
+  uint64_t submitted_frames_ = 0;
+
+  uint64_t dispatched_callbacks_ = 0;  // the worker's
+};
 
 }  // namespace zub::audio

@@ -1,0 +1,127 @@
+#include "sdl/sdl_audio_driver.h"
+
+#include <SDL3/SDL_hints.h>
+#include <SDL3/SDL_init.h>
+
+#include <algorithm>
+
+#include "zub/core/flags.h"
+#include "zub/core/log.h"
+
+ZUB_FLAG_BOOL(audio_mute, false, "Audio", "Mute audio output");
+
+namespace zub::audio::sdl {
+namespace {
+
+constexpr int kStereo = 2;
+constexpr uint64_t kLoggedFrames = 10;
+
+}  // namespace
+
+void InterleaveFrame(const AudioFrame& frame, std::span<float> out) {
+  using enum AudioFrame::Channel;
+  const auto& in = frame.samples;
+  if (out.size() == kStereo * AudioFrame::kSamples) {
+    // The same sound on all speakers keeps its level.
+    constexpr float kGain = 1.0f / 2.5f;
+    for (size_t i = 0; i < AudioFrame::kSamples; ++i) {
+      const float center = 0.5f * in[kCenter][i];
+      out[2 * i] = (in[kBackLeft][i] + in[kFrontLeft][i] + center) * kGain;
+      out[2 * i + 1] = (in[kBackRight][i] + in[kFrontRight][i] + center) * kGain;
+    }
+    return;
+  }
+  for (size_t i = 0; i < out.size(); ++i) {
+    out[i] = in[i % AudioFrame::kChannels][i / AudioFrame::kChannels];
+  }
+}
+
+SDLAudioDriver::~SDLAudioDriver() {
+  if (stream_) SDL_DestroyAudioStream(stream_);
+}
+
+bool SDLAudioDriver::Initialize() {
+  SDL_SetHintWithPriority(SDL_HINT_TIMER_RESOLUTION, "0", SDL_HINT_OVERRIDE);
+  SDL_SetHint(SDL_HINT_AUDIO_CATEGORY, "playback");
+  SDL_SetAppMetadataProperty(SDL_PROP_APP_METADATA_NAME_STRING, "quorvyn");
+  // What the device takes at once must be less than what a client may render ahead.
+  SDL_SetHint(SDL_HINT_AUDIO_DEVICE_SAMPLE_FRAMES, "512");
+  if (!subsystem_.emplace(SDL_INIT_AUDIO).is_running()) {
+    ZUB_ERROR(Apu, "SDL_InitSubSystem(SDL_INIT_AUDIO) failed: {}", SDL_GetError());
+    return false;
+  }
+
+  // Before it is opened: afterwards a device claims as many channels as it was asked for.
+  SDL_AudioSpec device;
+  if (!SDL_GetAudioDeviceFormat(SDL_AUDIO_DEVICE_DEFAULT_PLAYBACK, &device, nullptr)) {
+    ZUB_WARN(Apu, "SDL_GetAudioDeviceFormat() failed: {}", SDL_GetError());
+  } else if (device.channels == kStereo) {
+    channels_ = kStereo;
+  }
+
+  const SDL_AudioSpec request = {SDL_AUDIO_F32LE, channels_, AudioFrame::kSampleRate};
+  stream_ =
+      SDL_OpenAudioDeviceStream(SDL_AUDIO_DEVICE_DEFAULT_PLAYBACK, &request, SDLCallback, this);
+  if (!stream_) {
+    ZUB_ERROR(Apu, "SDL_OpenAudioDeviceStream() failed: {}", SDL_GetError());
+    return false;
+  }
+  const SDL_AudioDeviceID id = SDL_GetAudioStreamDevice(stream_);
+  if (!id) {
+    ZUB_ERROR(Apu, "SDL_GetAudioStreamDevice() failed: {}", SDL_GetError());
+    return false;
+  }
+  if (!SDL_ResumeAudioDevice(id)) {
+    ZUB_ERROR(Apu, "SDL_ResumeAudioDevice() failed: {}", SDL_GetError());
+    return false;
+  }
+  return true;
+}
+
+void SDLAudioDriver::SubmitFrame(const AudioFrame& frame, uint32_t guest_address) {
+  const std::lock_guard lock(queue_mutex_);
+  if (free_buffers_.empty()) free_buffers_.emplace_back();
+  free_buffers_.front() = frame;
+  frame_queue_.splice(frame_queue_.end(), free_buffers_, free_buffers_.begin());
+  if (submitted_frames_++ < kLoggedFrames) {
+    ZUB_DEBUG(Apu, "SDLAudioDriver::SubmitFrame: frame_ptr={:08X} queued_count={}", guest_address,
+              frame_queue_.size());
+  }
+}
+
+void SDLAudioDriver::SDLCallback(void* driver, SDL_AudioStream* stream, int additional_bytes, int) {
+  SDLAudioDriver& self = *static_cast<SDLAudioDriver*>(driver);
+  float room[AudioFrame::kChannels * AudioFrame::kSamples];
+  const std::span chunk(room, self.channels_ * AudioFrame::kSamples);
+  while (additional_bytes > 0 && self.PutChunk(stream, chunk)) {
+    additional_bytes -= static_cast<int>(chunk.size_bytes());
+  }
+}
+
+bool SDLAudioDriver::PutChunk(SDL_AudioStream* stream, std::span<float> chunk) {
+  const auto put = [&] {
+    return SDL_PutAudioStreamData(stream, chunk.data(), static_cast<int>(chunk.size_bytes()));
+  };
+  const std::lock_guard lock(queue_mutex_);
+  if (frame_queue_.empty()) {
+    if (silent_chunks_++ < kLoggedFrames) ZUB_DEBUG(Apu, "SDLCallback: no frames queued (silence)");
+    std::ranges::fill(chunk, 0.0f);
+    if (put()) return true;
+    ZUB_ERROR(Apu, "SDL_PutAudioStreamData() failed while filling silence: {}", SDL_GetError());
+    return false;
+  }
+
+  if (FLAGS(audio_mute)) {
+    std::ranges::fill(chunk, 0.0f);
+  } else {
+    InterleaveFrame(frame_queue_.front(), chunk);
+  }
+  free_buffers_.splice(free_buffers_.begin(), frame_queue_, frame_queue_.begin());
+  // Also for a frame that is lost below: the client would have one less for good.
+  client_semaphore_->Release(1, nullptr);
+  if (put()) return true;
+  ZUB_ERROR(Apu, "SDL_PutAudioStreamData() failed: {}", SDL_GetError());
+  return false;
+}
+
+}  // namespace zub::audio::sdl

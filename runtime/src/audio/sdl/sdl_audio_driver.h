@@ -1,0 +1,47 @@
+// One client's stream on the default playback device. SDL moves it along when another device
+// becomes the default, and goes on taking frames while there is none.
+#pragma once
+
+#include <SDL3/SDL_audio.h>
+
+#include <list>
+#include <mutex>
+#include <optional>
+#include <span>
+
+#include "platform/sdl_subsystem.h"
+#include "zub/audio/audio_driver.h"
+#include "zub/core/threading.h"
+
+namespace zub::audio::sdl {
+
+// `out` has room for two channels or for all six, which come to lie sample by sample.
+void InterleaveFrame(const AudioFrame& frame, std::span<float> out);
+
+class SDLAudioDriver final : public AudioDriver {
+ public:
+  explicit SDLAudioDriver(thread::Semaphore* client_semaphore)
+      : client_semaphore_(client_semaphore) {}
+  ~SDLAudioDriver() override;
+
+  // Logs why it fails.
+  bool Initialize();
+  void SubmitFrame(const AudioFrame& frame, uint32_t guest_address) override;
+
+ private:
+  static void SDLCallback(void* driver, SDL_AudioStream* stream, int additional_bytes, int);
+  bool PutChunk(SDL_AudioStream* stream, std::span<float> chunk);
+
+  thread::Semaphore* const client_semaphore_;
+  std::optional<platform::SdlSubsystem> subsystem_;
+  SDL_AudioStream* stream_ = nullptr;
+  int channels_ = AudioFrame::kChannels;
+
+  std::mutex queue_mutex_;
+  std::list<AudioFrame> frame_queue_;
+  std::list<AudioFrame> free_buffers_;  // played frames, for the next ones
+  uint64_t submitted_frames_ = 0;
+  uint64_t silent_chunks_ = 0;
+};
+
+}  // namespace zub::audio::sdl
