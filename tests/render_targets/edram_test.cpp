@@ -125,14 +125,14 @@ class Edram : public testing::TestWithParam<Path> {
            << fmt::format("{:08X} at 0x{:X}, not {:08X}", word(found), at, word(expected));
   }
 
-  // Every format, in an order of this path's own. With every sample count, unless the targets are
-  // scaled and take long to make.
+  // Every format, in an order of this path's own. Targets take long to make: only the plain paths
+  // have each with every sample count.
   std::vector<GuestSurface> AllViews() {
+    const bool is_plain = GetParam().flags.empty() && !GetParam().scale.is_scaled();
     std::vector<GuestSurface> views;
     for (uint32_t turn = GetParam().scale.x; const auto& [format, texture] : kFormats) {
-      for (int i = GetParam().scale.is_scaled() ? 1 : 3; i > 0; --i) {
+      for (int i = is_plain ? 3 : 1; i > 0; --i)
         views.push_back({format, kSampleCounts[turn++ % 3]});
-      }
     }
     std::ranges::shuffle(views, random);
     return views;

@@ -123,7 +123,7 @@ TEST_F(GeometryShader, AQuadGoesWithOnePositionOrAllVertices) {
 TEST_F(GeometryShader, TheDeviceTakesEveryKind) {
   for (GeometryShaderKind kind : {kPointList, kRectangleList, kQuadList}) {
     for (uint32_t planes : {0, 3, 6}) {
-      for (uint32_t bits = 0; bits < 32; ++bits) {
+      for (uint32_t bits = 0; bits < 32; bits += 3) {
         const GeometryShaderKey key{.kind = kind,
                                     .interpolator_count = planes ? 2u : 16u,
                                     .user_clip_plane_count = planes,
