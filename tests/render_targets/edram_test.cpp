@@ -9,6 +9,7 @@
 #include "captured_log.h"
 #include "device_edram.h"
 #include "trace_reader.h"
+#include "validation.h"
 #include "zub/core/flags.h"
 #include "zub/graphics/texture_formats.h"
 
@@ -69,6 +70,7 @@ class Edram : public testing::TestWithParam<Path> {
   static constexpr uint32_t kDestinationSize = 0x30000;
 
   void SetUp() override {
+    EXPECT_TRUE(test_device::BeginValidation());
     const Path& path = GetParam();
     for (const auto& [flag, value] : path.flags) ASSERT_TRUE(cvar::SetFlagByName(flag, value));
     cvar::SetFlagByName("render_target_path_d3d12",
@@ -83,6 +85,12 @@ class Edram : public testing::TestWithParam<Path> {
     edram.emplace(*gpu);
     FillAtRandom();
     expected_memory = edram->Download(kDestination, kDestinationSize);
+  }
+
+  void TearDown() override {
+    edram.reset();
+    gpu.reset();
+    EXPECT_EQ(test_device::ValidationComplaints(), "");
   }
 
   void FillAtRandom() {
