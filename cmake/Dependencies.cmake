@@ -21,6 +21,7 @@ find_package(SDL3 3.2 REQUIRED)
 pkg_check_modules(AVCODEC REQUIRED IMPORTED_TARGET libavcodec>=59.37 libavutil)
 pkg_check_modules(SNAPPY REQUIRED IMPORTED_TARGET snappy)
 pkg_check_modules(XXHASH REQUIRED IMPORTED_TARGET libxxhash)
+pkg_check_modules(ZSTD REQUIRED IMPORTED_TARGET libzstd)
 
 # Dear ImGui is made for being compiled with its program: the core files, without back ends.
 find_path(IMGUI_FOLDER imgui.cpp HINTS ${ZUB_DEPS}/share/imgui REQUIRED)

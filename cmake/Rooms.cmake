@@ -105,4 +105,7 @@ set(ZUB_ALL_ROOMS ${ZUB_RUNTIME_ROOMS}
   zub_graphics_dxbc
   zub_graphics_shader
   zub_graphics
+  zub_graphics_render_target
+  zub_graphics_texture
+  zub_graphics_d3d12
   zub_app)

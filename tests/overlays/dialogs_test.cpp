@@ -79,6 +79,20 @@ TEST_F(Console, RemembersTheLatestCommands) {
   });
 }
 
+TEST_F(Console, TakesAShortcutWhoseModifierIsReleasedFirst) {
+  RunWithDrawer([&] {
+    ConsoleDialog console(drawer.get(), nullptr);
+    Type("old");
+    host().Send({.kind = Kind::kKeyDown, .key = VK_CONTROL});
+    Settle();
+    host().Send({.kind = Kind::kKeyDown, .key = 'A'});
+    host().Send({.kind = Kind::kKeyUp, .key = VK_CONTROL});
+    host().Send({.kind = Kind::kKeyUp, .key = 'A'});
+    Type("new");
+    EXPECT_EQ(CommandLine(), "new");
+  });
+}
+
 TEST_F(Console, FiltersTheLog) {
   RunWithDrawer([&] {
     test::CapturedLog log;

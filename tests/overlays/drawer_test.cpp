@@ -161,6 +161,8 @@ TEST_F(Drawer, MessageBoxWakesItsWaiterHoweverItEnds) {
       DialogCloseWaiter waiter;
       MessageBoxDialog::ShowMessageBox(drawer.get(), "Title", "Body")->RegisterCloseWaiter(waiter);
       EXPECT_THAT(Text(), HasSubstr("OK"));
+      PointAt({0, 0});
+      EXPECT_TRUE(drawer->wants_mouse());
       end();
       EXPECT_TRUE(waiter.Wait());
     }

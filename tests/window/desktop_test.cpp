@@ -215,6 +215,24 @@ TEST_F(DesktopTest, PaintsOnceWhenNothingElseIsLeft) {
   EXPECT_THAT(TakeKinds(), ElementsAre(Kind::kMoved, Kind::kPaint));
 }
 
+TEST_F(DesktopTest, HasNoSizeOutOfSightAndGetsItsFrameBack) {
+  int repeats = 0;
+  window_->SetFrameRepeater([&] { ++repeats; });
+  SIZE size;
+  SDL_HideWindow(SDL_GetWindowFromID(id_));
+  EXPECT_THAT(TakeKinds(), testing::Contains(Kind::kResized));
+  EXPECT_TRUE(window_->GetClientSize(&size) && size.cx == 0);
+  EXPECT_EQ(window_->NormalClientSize().cx, 640);
+
+  SDL_ShowWindow(SDL_GetWindowFromID(id_));
+  SDL_Event event{};
+  event.type = SDL_EVENT_WINDOW_EXPOSED;
+  Push(event);
+  EXPECT_THAT(TakeKinds(), testing::Contains(Kind::kResized));
+  EXPECT_TRUE(window_->GetClientSize(&size) && size.cx == 640);
+  EXPECT_GT(repeats, 0);
+}
+
 TEST_F(DesktopTest, TimersFireOnceAndCanBeMoved) {
   using Clock = std::chrono::steady_clock;
   const auto begin = Clock::now();

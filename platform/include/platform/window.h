@@ -74,7 +74,7 @@ class Window : public PresentationSurface {
 
   // Covers the window's display, or goes back to where the window was.
   virtual bool SetFullscreen(bool fullscreen) = 0;
-  virtual bool GetClientSize(SIZE* size) = 0;  // 0 by 0 while it is minimised
+  virtual bool GetClientSize(SIZE* size) = 0;  // 0 by 0 while it is hidden or minimised
   // The client area that it has when it neither covers a display nor is maximised.
   virtual SIZE NormalClientSize() = 0;
   virtual void SetClientSize(SIZE size) = 0;

@@ -184,8 +184,9 @@ bool SdlWindow::SetFullscreen(bool fullscreen) {
 
 bool SdlWindow::GetClientSize(SIZE* size) {
   int width = 0, height = 0;
-  const bool is_minimised = SDL_GetWindowFlags(window_) & SDL_WINDOW_MINIMIZED;
-  if (!is_minimised && !SDL_GetWindowSizeInPixels(window_, &width, &height)) return false;
+  const bool is_in_sight =
+      !(SDL_GetWindowFlags(window_) & (SDL_WINDOW_MINIMIZED | SDL_WINDOW_HIDDEN));
+  if (is_in_sight && !SDL_GetWindowSizeInPixels(window_, &width, &height)) return false;
   *size = {width, height};
   return true;
 }
@@ -199,7 +200,8 @@ void SdlWindow::SetClientSize(SIZE size) {
 void SdlWindow::NoteSize() {
   constexpr SDL_WindowFlags kNotNormal =
       SDL_WINDOW_FULLSCREEN | SDL_WINDOW_MAXIMIZED | SDL_WINDOW_MINIMIZED;
-  if (!(SDL_GetWindowFlags(window_) & kNotNormal)) GetClientSize(&normal_size_);
+  if (SDL_GetWindowFlags(window_) & kNotNormal) return;
+  SDL_GetWindowSizeInPixels(window_, &normal_size_.cx, &normal_size_.cy);
 }
 
 RECT SdlWindow::FrameRectangle() {
@@ -428,6 +430,8 @@ void SdlDesktop::HandleWindowEvent(const SDL_WindowEvent& event) {
     case SDL_EVENT_WINDOW_MOVED:
       return send(Kind::kMoved);
     case SDL_EVENT_WINDOW_PIXEL_SIZE_CHANGED:
+    case SDL_EVENT_WINDOW_SHOWN:
+    case SDL_EVENT_WINDOW_HIDDEN:
     case SDL_EVENT_WINDOW_MINIMIZED:
     case SDL_EVENT_WINDOW_MAXIMIZED:
     case SDL_EVENT_WINDOW_RESTORED:

@@ -60,8 +60,9 @@ bool ZubApp::ConstructRuntime(const PathConfig& paths) {
   if (window_ && input_system) input_system->AttachWindow(window_.get());
   if (image_info_.post_setup_hook) image_info_.post_setup_hook(runtime_->kernel_state());
   if (imgui_drawer_ && input_system) {
+    // A modal dialog, as the system's are, has the mouse wherever that is.
     input_system->SetInputActiveCallback(
-        [this] { return !has_overlay_ || !imgui_drawer_->wants_mouse(); });
+        [this] { return !imgui_drawer_ || !imgui_drawer_->wants_mouse(); });
   }
 
   if (!LoadTitle(entry_path, game_folder / marker)) return false;

@@ -123,7 +123,6 @@ void ZubApp::TakeDownOverlays() {
 }
 
 void ZubApp::NoteOverlays() {
-  has_overlay_ = debug_overlay_ || console_ || settings_;
   // The frame rate is there to be watched while playing.
   if (runtime_ && runtime_->input_system()) {
     runtime_->input_system()->SetOverlayOpen(console_ || settings_);
@@ -137,7 +136,6 @@ void ZubApp::ToggleDebugOverlay() {
     debug_overlay_ =
         std::make_unique<ui::DebugOverlayDialog>(imgui_drawer_.get(), debug_overlay_stats_source_);
   }
-  NoteOverlays();
 }
 
 void ZubApp::ToggleConsole() {

@@ -109,7 +109,11 @@ bool CommandProcessor::ExecutePacketType3_EVENT_WRITE_ZPD(pm4::Payload payload) 
 
 // A mark, and the front buffer's address, width and height.
 bool CommandProcessor::ExecutePacketType3_SWAP(pm4::Payload payload) {
-  if (!present_suppressed_) IssueSwap(payload[1], payload[2], payload[3]);
+  if (present_suppressed_) {
+    OnSwapSuppressed();
+  } else {
+    IssueSwap(payload[1], payload[2], payload[3]);
+  }
   IncrementProgressCounter();
   return true;
 }

@@ -118,7 +118,6 @@ class ZubApp : public ui::WindowedApp, public ui::WindowListener, public ui::Win
   std::unique_ptr<ui::DebugOverlayDialog> debug_overlay_;
   std::unique_ptr<ui::ConsoleDialog> console_;
   std::unique_ptr<ui::SettingsDialog> settings_;
-  std::atomic<bool> has_overlay_{false};  // guest threads ask
   ui::DebugOverlayDialog::StatsSource debug_overlay_stats_source_;
 };
 

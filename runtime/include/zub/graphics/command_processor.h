@@ -134,6 +134,8 @@ class CommandProcessor {
                          const IndexBufferInfo* index_buffer, bool major_mode_explicit) = 0;
   virtual bool IssueCopy() = 0;
   virtual void IssueSwap(uint32_t front_buffer_address, uint32_t width, uint32_t height) = 0;
+  // In its place, while another renderer owns the window.
+  virtual void OnSwapSuppressed() {}
 
   virtual void WriteRegister(uint32_t index, uint32_t value);
   // One WriteRegister for each value. Every run of registers in a packet comes this way.

@@ -145,4 +145,11 @@ void WriteTexture2DSrv(ID3D12Device* device, D3D12_CPU_DESCRIPTOR_HANDLE handle,
   device->CreateShaderResourceView(texture, &desc, handle);
 }
 
+void WriteTexture2DUav(ID3D12Device* device, D3D12_CPU_DESCRIPTOR_HANDLE handle,
+                       ID3D12Resource* texture, DXGI_FORMAT format) {
+  const D3D12_UNORDERED_ACCESS_VIEW_DESC desc = {
+      .Format = format, .ViewDimension = D3D12_UAV_DIMENSION_TEXTURE2D, .Texture2D = {}};
+  device->CreateUnorderedAccessView(texture, nullptr, &desc, handle);
+}
+
 }  // namespace zub::ui::d3d12::util

@@ -1,6 +1,7 @@
 #include "imgui_input.h"
 
 #include <cfloat>
+#include <utility>
 
 #include "imgui_keys.h"
 #include "zub/ui/imgui_drawer.h"
@@ -38,8 +39,16 @@ void ImGuiInput::Reset() {
 
 void ImGuiInput::SendKey(uint16_t code, bool down) {
   ImGuiIO& io = drawer_.AcquireIo();
-  if (const ImGuiKey modifier = ModifierOf(code)) io.AddKeyEvent(modifier, down);
-  if (const ImGuiKey key = TranslateVirtualKey(code)) io.AddKeyEvent(key, down);
+  const ImGuiKey key = TranslateVirtualKey(code);
+  if (const ImGuiKey modifier = ModifierOf(code)) {
+    // ImGui would take a shortcut's key and the release of its modifier into one frame, and miss
+    // the shortcut. A second change of that key makes it leave the rest for the next frame.
+    if (!down) io.AddKeyEvent(std::exchange(last_pressed_key_, ImGuiKey_None), false);
+    io.AddKeyEvent(modifier, down);
+  } else if (down) {
+    last_pressed_key_ = key;
+  }
+  io.AddKeyEvent(key, down);
 }
 
 void ImGuiInput::OnKeyChar(KeyEvent& event) {

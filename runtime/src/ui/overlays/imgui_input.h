@@ -45,6 +45,7 @@ class ImGuiInput final : public WindowInputListener {
 
   ImGuiDrawer& drawer_;
   Window& window_;
+  ImGuiKey last_pressed_key_ = ImGuiKey_None;  // that is no modifier
   // Those of the real mouse, left and right. The window has the mouse captured while one is down.
   std::bitset<2> buttons_down_;
   std::optional<int32_t> touch_pointer_id_;  // the touch that plays the mouse

@@ -4,11 +4,16 @@
 // record through it, on the "GPU Commands" thread.
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <memory>
+#include <mutex>
 #include <span>
+#include <string>
+#include <string_view>
 
 #include "platform/d3d12.h"
+#include "zub/graphics/command_processor.h"
 #include "zub/graphics/d3d12/command_recorder.h"
 #include "zub/graphics/d3d12/descriptor_handles.h"
 #include "zub/graphics/d3d12/submission_timeline.h"
@@ -19,9 +24,56 @@ class D3D12Provider;
 
 namespace zub::graphics::d3d12 {
 
-class D3D12CommandProcessor {
+class ConstantBuffers;
+class D3D12PrimitiveProcessor;
+class D3D12RenderTargetCache;
+class D3D12SharedMemory;
+class D3D12TextureCache;
+class DescriptorHeaps;
+class FrameProbes;
+class GuestOutput;
+class MemexportReadback;
+class MemoryResidency;
+class OcclusionQueries;
+class PipelineCache;
+class Qx4HitchScope;
+class ResolveReadback;
+class ResourceBindings;
+class RootSignatures;
+class ScratchBuffer;
+class TitleWorkarounds;
+class ViewportCache;
+struct Draw;
+struct Swap;
+
+class D3D12CommandProcessor final : public CommandProcessor {
  public:
-  const ui::d3d12::D3D12Provider& provider() const;
+  D3D12CommandProcessor(GraphicsSystem* graphics_system, system::KernelState* kernel_state);
+  ~D3D12CommandProcessor() override;
+
+  // Any thread.
+  std::string DescribeBackend() const;
+  // Any thread. With a graphics debugger attached, that captures the frame instead.
+  void RequestFrameTrace(const std::filesystem::path& folder) override;
+
+  void ResetCachedState() override;
+  void InvalidateSharedMemory() override;
+  void OpenShaderStorage(const std::filesystem::path& cache_root, uint32_t title_id,
+                         bool blocking) override;
+  void OnTracePlaybackMemoryWritten(uint32_t physical_start, uint32_t length) override;
+  void LoadEdramSnapshot(const void* snapshot) override;
+
+  // What the context is made of
+
+  const ui::d3d12::D3D12Provider& provider() const { return provider_; }
+  RegisterFile& register_file() const { return register_file_; }
+  bool bindless() const { return bindless_; }
+  bool edram_is_rov() const { return edram_is_rov_; }
+  D3D12SharedMemory& shared_memory() const { return *shared_memory_; }
+  D3D12RenderTargetCache& render_target_cache() const { return *render_target_cache_; }
+  D3D12TextureCache& texture_cache() const { return *texture_cache_; }
+  const SubmissionTimeline& timeline() const { return *timeline_; }
+  CommandRecorder& recorder() { return recorder_; }
 
   // Submissions and frames
 
@@ -39,6 +91,8 @@ class D3D12CommandProcessor {
   void CheckSubmissionFence(uint64_t await_submission);
   // Ends the open submission. False when the GPU did not get through everything.
   bool AwaitAllSubmissions();
+  // False when that would wait for pipelines.
+  bool CanEndSubmissionImmediately() const;
 
   // After tile mappings were changed on the queue.
   void MarkQueueOperationsPending() { timeline_->MarkQueueOperationsPending(); }
@@ -75,6 +129,11 @@ class D3D12CommandProcessor {
     recorder_.ApplyPrimitiveTopology(topology);
   }
 
+  // Labels for graphics debuggers, recorded only when these are wanted.
+  void BeginDebugEvent(std::string_view text);
+  void EndDebugEvent();
+  void InsertDebugMarker(std::string_view text);
+
   // One buffer for everyone's temporary data. Null while somebody else has it.
   ID3D12Resource* RequestScratchGPUBuffer(uint32_t size, D3D12_RESOURCE_STATES state);
   void ReturnScratchGPUBuffer(ID3D12Resource* buffer, D3D12_RESOURCE_STATES state);
@@ -110,8 +169,91 @@ class D3D12CommandProcessor {
   }
 
  private:
+  // context.cpp
+  bool SetupContext() override;
+  bool SetupMemories();
+  bool SetupDrawing();
+  void WriteSystemViews();
+  void TeardownContext() override;
+  void RecordTraceInitialState() override;
+
+  // submissions.cpp
+  void OpenSubmission();
+  void OpenFrame();
+  bool Submit(Qx4HitchScope& stage);
+  void CloseFrame(Qx4HitchScope& stage);
+  void ClearCaches();
+  void ReportDeviceLoss(HRESULT reason);
+  void AfterPrimaryBuffer() override;
+
+  // packets.cpp
+  void WriteRegister(uint32_t index, uint32_t value) override;
+  void WriteRegisterBlock(uint32_t first_index, std::span<const be_u32> values) override;
+  bool OnConstantsWritten(uint32_t first_index, size_t count);
+  void OnGammaTableWritten() override;
+  void OnGammaPwlWritten() override;
+  Shader* RegisterGuestShader(xenos::ShaderType type, uint32_t guest_address,
+                              std::span<const be_u32> microcode) override;
+  bool ExecutePacketType3_EVENT_WRITE_ZPD(pm4::Payload payload) override;
+  bool IssueCopy() override;
+  void IssueSwap(uint32_t front_buffer_address, uint32_t width, uint32_t height) override;
+  void OnSwapSuppressed() override;
+  void Present(Swap& swap);
+  bool RequestSwapTexture(Swap& swap);
+
+  // draw.cpp. A step that answers a text has failed, for that reason.
+  bool IssueDraw(xenos::PrimitiveType primitive_type, uint32_t index_count,
+                 const IndexBufferInfo* index_buffer, bool major_mode_explicit) override;
+  bool DropDraw(const Draw& draw, const char* reason);
+  bool SkipDraw(const Draw& draw, const char* reason);
+  void ChooseShaders(Draw& draw);
+  bool RecordDraw(Draw& draw);
+  void MarkNativeDraw(const Draw& draw);
+  void ComputeViewportAndScissor(Draw& draw);
+  void ApplyDynamicRasterState(const Draw& draw);
+  bool UpdateBindings(const Draw& draw, ID3D12RootSignature* root_signature);
+  const char* ApplyTopology(const Draw& draw);
+  const char* RecordDrawCommand(const Draw& draw, Qx4HitchScope& stage);
+  ID3D12Resource* CopyIndicesToScratch(uint32_t guest_address, uint32_t size);
+
+  const ui::d3d12::D3D12Provider& provider_;
+  bool bindless_ = false;
+  bool edram_is_rov_ = false;
+  bool debug_markers_ = false;
+
+  bool device_removed_ = false;
+  bool submission_open_ = false;
+  bool frame_open_ = false;
+  uint32_t primary_buffers_in_submission_ = 0;
+  bool cache_clear_requested_ = false;
+  std::atomic<bool> capture_requested_ = false;
+  bool capturing_ = false;
+
+  mutable std::mutex description_mutex_;
+  std::string description_;
+
   CommandRecorder recorder_;
+  const std::unique_ptr<FrameProbes> probes_;
+  const std::unique_ptr<TitleWorkarounds> workarounds_;
+
+  // The context. Each part may use those above it.
   std::unique_ptr<SubmissionTimeline> timeline_;
+  std::unique_ptr<ScratchBuffer> scratch_buffer_;
+  std::unique_ptr<DescriptorHeaps> descriptor_heaps_;
+  std::unique_ptr<D3D12SharedMemory> shared_memory_;
+  std::unique_ptr<D3D12RenderTargetCache> render_target_cache_;
+  std::unique_ptr<RootSignatures> root_signatures_;
+  std::unique_ptr<D3D12PrimitiveProcessor> primitive_processor_;
+  std::unique_ptr<D3D12TextureCache> texture_cache_;
+  std::unique_ptr<PipelineCache> pipeline_cache_;
+  std::unique_ptr<ViewportCache> viewport_cache_;
+  std::unique_ptr<ConstantBuffers> constant_buffers_;
+  std::unique_ptr<ResourceBindings> bindings_;
+  std::unique_ptr<MemoryResidency> residency_;
+  std::unique_ptr<GuestOutput> guest_output_;
+  std::unique_ptr<ResolveReadback> resolve_readback_;
+  std::unique_ptr<MemexportReadback> memexport_readback_;
+  std::unique_ptr<OcclusionQueries> occlusion_queries_;
 };
 
 }  // namespace zub::graphics::d3d12

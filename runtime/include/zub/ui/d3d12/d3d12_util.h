@@ -123,5 +123,7 @@ void WriteTypedBufferUav(ID3D12Device* device, D3D12_CPU_DESCRIPTOR_HANDLE handl
 void WriteTexture2DSrv(ID3D12Device* device, D3D12_CPU_DESCRIPTOR_HANDLE handle,
                        ID3D12Resource* texture, DXGI_FORMAT format,
                        uint32_t component_mapping = D3D12_DEFAULT_SHADER_4_COMPONENT_MAPPING);
+void WriteTexture2DUav(ID3D12Device* device, D3D12_CPU_DESCRIPTOR_HANDLE handle,
+                       ID3D12Resource* texture, DXGI_FORMAT format);
 
 }  // namespace zub::ui::d3d12::util

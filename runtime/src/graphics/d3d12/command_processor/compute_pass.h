@@ -1,0 +1,55 @@
+// The back end's own compute shaders all have one shape: some constants, then a table for each
+// view.
+#pragma once
+
+#include <cstdint>
+#include <initializer_list>
+#include <span>
+
+#include "platform/d3d12.h"
+
+namespace zub::ui::d3d12 {
+class D3D12Provider;
+}
+
+namespace zub::graphics::d3d12 {
+
+class CommandRecorder;
+
+struct ComputeView {
+  static constexpr ComputeView Srv(uint32_t shader_register) {
+    return {D3D12_DESCRIPTOR_RANGE_TYPE_SRV, shader_register};
+  }
+  static constexpr ComputeView Uav(uint32_t shader_register) {
+    return {D3D12_DESCRIPTOR_RANGE_TYPE_UAV, shader_register};
+  }
+
+  D3D12_DESCRIPTOR_RANGE_TYPE type;
+  uint32_t shader_register;
+};
+
+// Null on failure.
+platform::ComPtr<ID3D12RootSignature> CreateComputeRootSignature(
+    const ui::d3d12::D3D12Provider& provider, uint32_t constant_count,
+    std::initializer_list<ComputeView> views, const D3D12_STATIC_SAMPLER_DESC* sampler = nullptr);
+
+struct ComputePass {
+  bool Initialize(ID3D12Device* device, platform::ComPtr<ID3D12RootSignature> signature,
+                  std::span<const uint32_t> shader);
+
+  // Flushes the queued barriers first.
+  void Dispatch(CommandRecorder& recorder, std::initializer_list<uint32_t> constants,
+                std::initializer_list<D3D12_GPU_DESCRIPTOR_HANDLE> views, uint32_t groups_x,
+                uint32_t groups_y) const;
+  // With a thread for each pixel, in groups of 16 x 8.
+  void DispatchPixels(CommandRecorder& recorder, std::initializer_list<uint32_t> constants,
+                      std::initializer_list<D3D12_GPU_DESCRIPTOR_HANDLE> views, uint32_t width,
+                      uint32_t height) const {
+    Dispatch(recorder, constants, views, (width + 15) / 16, (height + 7) / 8);
+  }
+
+  platform::ComPtr<ID3D12RootSignature> root_signature;
+  platform::ComPtr<ID3D12PipelineState> pipeline;
+};
+
+}  // namespace zub::graphics::d3d12

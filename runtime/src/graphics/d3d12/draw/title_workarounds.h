@@ -1,0 +1,49 @@
+// What is done to draws for this one title, each behind a flag: finding out why its final picture
+// is black, and stepping aside for its own renderer.
+#pragma once
+
+#include <array>
+#include <cstdint>
+
+#include "diagnostics/log_counter.h"
+#include "zub/graphics/register_file.h"
+
+namespace zub::graphics::d3d12 {
+
+struct Draw;
+
+class TitleWorkarounds {
+ public:
+  explicit TitleWorkarounds(RegisterFile& regs) : regs_(regs) {}
+
+  // While the title's own renderer has the window.
+  bool SuppressesResolve();
+  bool SkipsRaster(const Draw& draw);
+
+  void LogFetchSequence(const Draw& draw);
+
+  void DisableSceneCompositeDepth(Draw& draw);
+  // RB_COLORCONTROL as the draw's shaders are to see it.
+  reg::ColorControl GetColorControl(const Draw& draw);
+
+  // Whether it has made fetch constant 0 show the scene instead of the black picture.
+  bool BypassBlackComposite(const Draw& draw);
+  void UndoBypass();
+
+ private:
+  using FetchWords = std::array<uint32_t, 6>;
+
+  bool DrawsSceneComposite(const Draw& draw) const;
+
+  RegisterFile& regs_;
+  FetchWords bypassed_fetch_{};
+
+  uint64_t suppressed_resolves_ = 0;
+  uint64_t skipped_draws_ = 0;
+  uint64_t logged_fetches_ = 0;
+  LogCounter<16, 240> depth_disabled_;
+  LogCounter<16, 240> alpha_test_disabled_;
+  LogCounter<16, 120> bypasses_;
+};
+
+}  // namespace zub::graphics::d3d12

@@ -1,0 +1,75 @@
+// Makes the presenter's image of the guest's front buffer: through the gamma ramp and, if wanted,
+// FXAA.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <optional>
+
+#include "command_processor/compute_pass.h"
+#include "guest_output/gamma_ramp_buffer.h"
+#include "guest_output/native_present.h"
+#include "guest_output/swap.h"
+#include "zub/graphics/command_processor.h"
+
+namespace zub::graphics::d3d12 {
+
+class GuestOutput {
+ public:
+  using SwapPostEffect = CommandProcessor::SwapPostEffect;
+
+  struct Result {
+    bool is_filled = false;
+    bool is_8bpc = false;  // it holds no more than 8 bits of a channel
+  };
+
+  explicit GuestOutput(D3D12CommandProcessor& processor)
+      : processor_(processor), gamma_ramp_(processor), native_present_(processor) {}
+
+  bool Initialize();
+  void OnSubmissionCompleted() { native_present_.OnSubmissionCompleted(); }
+  // While the GPU is idle.
+  void ClearCache() { native_present_.ClearCache(); }
+
+  GammaRampBuffer& gamma_ramp() { return gamma_ramp_; }
+
+  // Once a process: the front buffer has not got the scale that is drawn with.
+  void WarnOfUnscaledSource(const Swap& swap);
+
+  // When it fills `output`, it also ends the frame.
+  Result Refresh(const Swap& swap, ID3D12Resource* output, const GammaRamps& ramps,
+                 SwapPostEffect effect);
+
+ private:
+  struct Descriptors {
+    DescriptorHandles gamma_destination;
+    DescriptorHandles gamma_source;
+    DescriptorHandles gamma_ramp;
+    DescriptorHandles fxaa_destination;
+    DescriptorHandles fxaa_source;
+  };
+
+  bool InitializeGammaPasses();
+  bool InitializeFxaaPasses();
+  bool EnsureFxaaTexture(Swap::Size size);
+  std::optional<Descriptors> AllocateDescriptors(const Swap& swap, GammaRampKind gamma,
+                                                 bool use_fxaa);
+  void ApplyGamma(const Swap& swap, ID3D12Resource* output, GammaRampKind gamma, bool use_fxaa,
+                  const Descriptors& descriptors);
+  void ApplyFxaa(const Swap& swap, ID3D12Resource* output, SwapPostEffect effect,
+                 const Descriptors& descriptors);
+  void EndFrame(const Swap& swap, ID3D12Resource* output);
+
+  D3D12CommandProcessor& processor_;
+  GammaRampBuffer gamma_ramp_;
+  NativePresent native_present_;
+
+  std::array<std::array<ComputePass, 2>, 2> gamma_passes_;  // by ramp; the second gives luma
+  ComputePass fxaa_;
+  ComputePass fxaa_extreme_;
+  platform::ComPtr<ID3D12Resource> fxaa_texture_;  // between the two passes
+  Swap::Size fxaa_texture_size_;
+  bool warned_of_unscaled_source_ = false;
+};
+
+}  // namespace zub::graphics::d3d12

@@ -1,0 +1,50 @@
+// The title's short cuts to the presenter: copies that leave the gamma ramp out, and a small heap
+// of descriptors that the swap has for itself.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+
+#include "command_processor/compute_pass.h"
+#include "command_processor/descriptor_heaps.h"
+#include "diagnostics/log_counter.h"
+#include "guest_output/gamma_ramp_buffer.h"
+
+namespace zub::graphics::d3d12 {
+
+class D3D12CommandProcessor;
+struct Swap;
+
+class NativePresent {
+ public:
+  explicit NativePresent(D3D12CommandProcessor& processor);
+
+  bool Initialize();
+  void OnSubmissionCompleted();
+  // While the GPU is idle.
+  void ClearCache() { descriptor_pages_.ReleaseAllPages(); }
+
+  // True when it has filled `output` and ended the frame.
+  bool TryPresent(const Swap& swap, ID3D12Resource* output, GammaRampKind gamma, bool use_fxaa);
+  // Three for a gamma pass without FXAA, in a heap that is then bound.
+  std::optional<DescriptorRun> TryAllocateGammaDescriptors(const Swap& swap, GammaRampKind gamma);
+
+ private:
+  using Counter = LogCounter<16, 300>;
+
+  std::optional<DescriptorRun> AllocateDescriptors(uint32_t count);
+  void CopyDirectly(const Swap& swap, ID3D12Resource* output);
+  void CopyWithShader(const Swap& swap, ID3D12Resource* output, DescriptorRun descriptors);
+
+  D3D12CommandProcessor& processor_;
+  DescriptorPages descriptor_pages_;
+  ComputePass copy_;
+
+  Counter direct_copies_;
+  Counter shader_copies_;
+  Counter fallbacks_;
+  Counter gamma_passes_;
+  Counter gamma_descriptors_;
+};
+
+}  // namespace zub::graphics::d3d12

@@ -1,0 +1,34 @@
+// Which draws take the title's precompiled shaders in place of translated ones.
+#pragma once
+
+#include <cstdint>
+#include <set>
+#include <string_view>
+#include <tuple>
+
+#include "pipeline_cache/pipeline_description.h"
+
+namespace zub::graphics::d3d12 {
+
+// Without bindless resources there is no root signature for them.
+class NativePipelines {
+ public:
+  explicit NativePipelines(bool bindless) : bindless_(bindless) {}
+
+  // Whether a draw with a pixel shader should wait for its pipeline, to be offered below.
+  bool WantsColorDraw(const Draw& draw) const;
+  // For a draw whose shaders have been translated, which tells their textures. Marks the
+  // description.
+  bool TryConfigureQx4NativePipeline(const Draw& draw, PipelineDescription& description);
+
+ private:
+  // Empty when there is none.
+  std::string_view FindObstacle(const Draw& draw, const PipelineDescription& description) const;
+  static void LogNativeFallback(const Draw& draw, std::string_view obstacle);
+  static void LogNativePipeline(const Draw& draw);
+
+  const bool bindless_;
+  std::set<std::tuple<uint64_t, uint64_t, std::string_view>> logged_;
+};
+
+}  // namespace zub::graphics::d3d12

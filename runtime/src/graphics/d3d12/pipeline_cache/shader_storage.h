@@ -1,0 +1,86 @@
+// The two files in which a title's shaders and pipeline descriptions wait for its next start.
+//
+// Both are a header and then records that carry their own hash, and both only grow. They are not
+// trusted: the first record that is cut or damaged goes, with everything behind it.
+#pragma once
+
+#include <condition_variable>
+#include <cstdint>
+#include <cstdio>
+#include <filesystem>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <span>
+#include <vector>
+
+#include "pipeline_cache/pipeline_description.h"
+#include "pipeline_cache/worker_thread.h"
+
+namespace zub::graphics {
+class Shader;
+}
+
+namespace zub::graphics::d3d12 {
+
+struct StoredShader {
+  uint64_t hash;
+  xenos::ShaderType type;
+  std::vector<uint32_t> microcode;  // in the guest's byte order
+};
+
+class ShaderStorage {
+ public:
+  struct Contents {
+    std::optional<std::vector<StoredShader>> shaders;  // nothing: the file is new
+    std::vector<PipelineDescription> pipelines;
+  };
+
+  // Null, after a message, when the files cannot be had. `generation` marks the shaders that are in
+  // this storage.
+  static std::unique_ptr<ShaderStorage> Open(const std::filesystem::path& root, uint32_t title_id,
+                                             bool edram_is_rov, uint32_t generation,
+                                             Contents& contents);
+  // Writes what is still waiting.
+  ~ShaderStorage();
+
+  // Any thread. A shader is written once.
+  void Add(Shader& shader);
+  void Add(const PipelineDescription& description);
+
+ private:
+  class File {
+   public:
+    explicit File(const std::filesystem::path& path);
+
+    bool is_open() const { return file_ != nullptr; }
+    // What follows `header`. A file that does not begin with it has nothing.
+    std::optional<std::vector<uint8_t>> Read(std::span<const uint8_t> header);
+    // Makes the file that header and the first `size` bytes of what Read gave.
+    void Keep(std::span<const uint8_t> header, size_t size);
+    // Whole or not at all; after a failure, no more.
+    void Append(std::span<const uint8_t> bytes);
+
+   private:
+    std::unique_ptr<FILE, int (*)(FILE*)> file_;
+    int64_t size_ = 0;
+  };
+
+  ShaderStorage(File shader_file, File pipeline_file, uint32_t generation);
+
+  void RunStorageWriter();
+
+  const uint32_t generation_;
+  File shader_file_;
+  File pipeline_file_;
+
+  std::mutex mutex_;
+  std::condition_variable changed_;
+  std::vector<uint8_t> waiting_shaders_;
+  std::vector<uint8_t> waiting_pipelines_;
+  bool is_closing_ = false;
+
+  WorkerThread writer_;
+};
+
+}  // namespace zub::graphics::d3d12

@@ -1,0 +1,84 @@
+#include "readback/memexport_readback.h"
+
+#include "diagnostics/hitch_log.h"
+#include "zub/core/bits.h"
+#include "zub/core/log.h"
+#include "zub/graphics/d3d12/command_processor.h"
+#include "zub/graphics/d3d12/shared_memory.h"
+#include "zub/graphics/flags.h"
+
+namespace zub::graphics::d3d12 {
+
+void MemexportReadback::ReadBack(Ranges ranges) {
+  uint64_t total = 0;
+  for (const auto& range : ranges) total += range.size;
+  if (total == 0 || total > UINT32_MAX) return;
+  if (FLAGS(readback_memexport_fast)) {
+    MemexportReadbackFast(ranges, LowHalf(total));
+  } else {
+    MemexportReadbackFull(ranges, LowHalf(total));
+  }
+}
+
+void MemexportReadback::MemexportReadbackFull(Ranges ranges, uint32_t total) {
+  const Qx4HitchScope stage("D3D12.MemexportReadback.FullPath", processor_.frame_current(), total);
+  if (!RequestReadbackBuffer(total)) return;
+  Copy(ranges, buffer_);
+  if (processor_.AwaitAllSubmissions()) Deliver(ranges, buffer_);
+}
+
+void MemexportReadback::MemexportReadbackFast(Ranges ranges, uint32_t total) {
+  const Qx4HitchScope stage("D3D12.MemexportReadback.FastPath", processor_.frame_current(), total);
+  ReadbackCache::Entry& entry = cache_.Use(ranges.front().base, total);
+  ReadbackCache::Slot& slot = entry.written();
+  if (!slot.buffer.data) {
+    slot.buffer = ReadbackBuffer::Create(processor_.provider(), ReadbackAllocationSize(total));
+  }
+  if (!slot.buffer.data) return MemexportReadbackFull(ranges, total);
+  Copy(ranges, slot.buffer);
+  slot.submission = processor_.submission_current();
+  slot.ranges.assign(ranges.begin(), ranges.end());
+
+  // Draws with other ranges can have the same first one and the same total.
+  const ReadbackCache::Slot& earlier = entry.earlier();
+  if (earlier.ranges == slot.ranges && cache_.IsReady(earlier)) {
+    Deliver(ranges, earlier.buffer);
+  } else if (processor_.AwaitAllSubmissions()) {
+    Deliver(ranges, slot.buffer);
+  }
+  entry.Flip();
+}
+
+bool MemexportReadback::RequestReadbackBuffer(uint32_t size) {
+  if (size <= buffer_.size) return true;
+  const uint64_t rounded = RoundUp(size, 16 << 20);
+  ReadbackBuffer buffer = ReadbackBuffer::Create(processor_.provider(), rounded);
+  if (!buffer.data) {
+    ZUB_ERROR(Gpu, "Failed to create a {} MB readback buffer", rounded >> 20);
+    return false;
+  }
+  buffer_ = std::move(buffer);
+  return true;
+}
+
+void MemexportReadback::Copy(Ranges ranges, const ReadbackBuffer& buffer) {
+  D3D12SharedMemory& shared_memory = processor_.shared_memory();
+  shared_memory.TransitionBuffer(D3D12_RESOURCE_STATE_COPY_SOURCE);
+  processor_.FlushQueuedBarriers();
+  uint64_t offset = 0;
+  for (const auto& [base, size] : ranges) {
+    processor_.deferred_command_list().CopyBufferRegion(buffer.resource.Get(), offset,
+                                                        shared_memory.buffer(), base * 4, size);
+    offset += size;
+  }
+}
+
+void MemexportReadback::Deliver(Ranges ranges, const ReadbackBuffer& buffer) const {
+  const uint8_t* data = buffer.data;
+  for (const auto& [base, size] : ranges) {
+    DeliverToGuest(memory_, base * 4, data, size);
+    data += size;
+  }
+}
+
+}  // namespace zub::graphics::d3d12

@@ -1,0 +1,39 @@
+// Gives the CPU what shaders have exported to memory.
+#pragma once
+
+#include <cstdint>
+#include <span>
+
+#include "readback/readback_cache.h"
+
+namespace zub::graphics::d3d12 {
+
+class MemexportReadback {
+ public:
+  using Ranges = std::span<const draw_util::MemExportRange>;
+
+  MemexportReadback(D3D12CommandProcessor& processor, const memory::Memory& memory)
+      : processor_(processor), memory_(memory), cache_(processor) {}
+
+  void OnFrameBegin() { cache_.PruneReadbackCache(); }
+
+  // After the draw that writes the ranges.
+  void ReadBack(Ranges ranges);
+
+ private:
+  // Waits for the GPU.
+  void MemexportReadbackFull(Ranges ranges, uint32_t total);
+  // Delivers an earlier draw's bytes when they are there, and else waits.
+  void MemexportReadbackFast(Ranges ranges, uint32_t total);
+
+  bool RequestReadbackBuffer(uint32_t size);
+  void Copy(Ranges ranges, const ReadbackBuffer& buffer);
+  void Deliver(Ranges ranges, const ReadbackBuffer& buffer) const;
+
+  D3D12CommandProcessor& processor_;
+  const memory::Memory& memory_;
+  ReadbackBuffer buffer_;  // of the full path
+  ReadbackCache cache_;
+};
+
+}  // namespace zub::graphics::d3d12

@@ -1,0 +1,71 @@
+#include "readback/readback_cache.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "zub/core/bits.h"
+#include "zub/graphics/d3d12/command_processor.h"
+#include "zub/memory/memory.h"
+#include "zub/ui/d3d12/d3d12_util.h"
+
+namespace zub::graphics::d3d12 {
+namespace {
+
+constexpr size_t kMaxEntries = 256;
+constexpr uint64_t kMaxUnusedFrames = 60;
+
+}  // namespace
+
+ReadbackBuffer ReadbackBuffer::Create(const ui::d3d12::D3D12Provider& provider, uint64_t size) {
+  ReadbackBuffer buffer{ui::d3d12::util::CreateReadbackBuffer(provider, size)};
+  const D3D12_RANGE read = {0, size};
+  void* mapping = nullptr;
+  if (buffer.resource && SUCCEEDED(buffer.resource->Map(0, &read, &mapping))) {
+    buffer.data = static_cast<const uint8_t*>(mapping);
+    buffer.size = size;
+  }
+  return buffer;
+}
+
+uint64_t ReadbackAllocationSize(uint32_t length) {
+  constexpr uint32_t kMiB = 1 << 20;
+  return RoundUp(length, length < kMiB ? kMiB / 4 : length < 4 * kMiB ? kMiB : 16 * kMiB);
+}
+
+void DeliverToGuest(const memory::Memory& memory, uint32_t address, const uint8_t* data,
+                    uint32_t length) {
+  address &= xenos::kPhysicalAddressMask;
+  std::memcpy(memory.HostAddressOfPhysical(address), data,
+              std::min(length, xenos::kPhysicalMemorySize - address));
+}
+
+ReadbackCache::Entry& ReadbackCache::Use(uint32_t place, uint32_t length) {
+  Entry& entry = entries_[uint64_t{place} << 32 | length];
+  entry.last_frame = processor_.frame_current();
+  return entry;
+}
+
+bool ReadbackCache::IsReady(const Slot& slot) {
+  processor_.CheckSubmissionFence(0);
+  return slot.submission != 0 && slot.submission <= processor_.submission_completed();
+}
+
+void ReadbackCache::PruneReadbackCache() {
+  for (auto entry = entries_.begin(); entry != entries_.end();) {
+    const bool is_unused = entry->second.last_frame + kMaxUnusedFrames < processor_.frame_current();
+    entry = is_unused ? Erase(entry) : std::next(entry);
+  }
+  while (entries_.size() > kMaxEntries) {
+    Erase(std::ranges::min_element(entries_, {},
+                                   [](auto& entry) { return entry.second.last_frame; }));
+  }
+}
+
+ReadbackCache::Entries::iterator ReadbackCache::Erase(Entries::iterator entry) {
+  for (const Slot& slot : entry->second.slots) {
+    processor_.ReleaseAfterCurrentSubmission(slot.buffer.resource.Get());
+  }
+  return entries_.erase(entry);
+}
+
+}  // namespace zub::graphics::d3d12

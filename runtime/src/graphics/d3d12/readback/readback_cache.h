@@ -1,0 +1,79 @@
+// Buffers through which the CPU gets what the GPU has written into guest memory.
+//
+// To save waiting, what is read again and again has two of them: while the GPU fills one, the guest
+// is given the other, which is one time behind.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <unordered_map>
+#include <vector>
+
+#include "platform/d3d12.h"
+#include "zub/graphics/draw_util.h"
+
+namespace zub::memory {
+class Memory;
+}
+namespace zub::ui::d3d12 {
+class D3D12Provider;
+}
+
+namespace zub::graphics::d3d12 {
+
+class D3D12CommandProcessor;
+
+// Mapped for life.
+struct ReadbackBuffer {
+  // Without a resource when that cannot be made, without data when it cannot be mapped.
+  static ReadbackBuffer Create(const ui::d3d12::D3D12Provider& provider, uint64_t size);
+
+  platform::ComPtr<ID3D12Resource> resource;
+  const uint8_t* data = nullptr;
+  uint64_t size = 0;
+};
+
+// In steps that grow with the length.
+uint64_t ReadbackAllocationSize(uint32_t length);
+
+// Unnoticed by the write watches: the GPU's copy stays the one that counts. What would lie behind
+// physical memory is left out.
+void DeliverToGuest(const memory::Memory& memory, uint32_t address, const uint8_t* data,
+                    uint32_t length);
+
+class ReadbackCache {
+ public:
+  struct Slot {
+    ReadbackBuffer buffer;
+    uint64_t submission = 0;                        // that fills it; 0: none yet
+    std::vector<draw_util::MemExportRange> ranges;  // where exported bytes belong
+  };
+
+  struct Entry {
+    Slot& written() { return slots[current]; }
+    Slot& earlier() { return slots[1 - current]; }
+    void Flip() { current = 1 - current; }
+
+    std::array<Slot, 2> slots;
+    uint32_t current = 0;
+    uint64_t last_frame = 0;
+  };
+
+  explicit ReadbackCache(D3D12CommandProcessor& processor) : processor_(processor) {}
+
+  Entry& Use(uint32_t place, uint32_t length);
+  // Whether the GPU has filled it by now.
+  bool IsReady(const Slot& slot);
+  // When a frame begins.
+  void PruneReadbackCache();
+
+ private:
+  using Entries = std::unordered_map<uint64_t, Entry>;
+
+  Entries::iterator Erase(Entries::iterator entry);
+
+  D3D12CommandProcessor& processor_;
+  Entries entries_;
+};
+
+}  // namespace zub::graphics::d3d12
