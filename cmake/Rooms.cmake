@@ -94,6 +94,8 @@ set(ZUB_RUNTIME_ROOMS ${ZUB_CORE_ROOMS}
   zub_image
   zub_guest
   zub_system
+  platform_network
+  zub_net
   zub_kernel)
 set(ZUB_ALL_ROOMS ${ZUB_RUNTIME_ROOMS}
   platform_window

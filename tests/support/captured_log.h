@@ -1,10 +1,13 @@
 // What is logged while it lives.
 #pragma once
 
+#include <algorithm>
 #include <memory>
 #include <string>
+#include <string_view>
 #include <vector>
 
+#include "eventually.h"
 #include "zub/core/log_capture.h"
 #include "zub/core/log_config.h"
 
@@ -25,6 +28,17 @@ class CapturedLog {
     std::vector<std::string> texts;
     for (; taken_ < entries.size(); ++taken_) texts.push_back(entries[taken_].text);
     return texts;
+  }
+
+  // Of all messages that contain the text.
+  size_t Count(std::string_view text) const {
+    std::vector<CapturedLogEntry> entries;
+    sink->Snapshot(entries);
+    return std::ranges::count_if(
+        entries, [&](const CapturedLogEntry& entry) { return entry.text.find(text) != text.npos; });
+  }
+  bool Await(std::string_view text) const {
+    return Eventually([&] { return Count(text) != 0; });
   }
 
   const std::shared_ptr<LogCaptureSink> sink = std::make_shared<LogCaptureSink>();

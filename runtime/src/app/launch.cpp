@@ -6,6 +6,7 @@
 #include "zub/core/log.h"
 #include "zub/core/threading.h"
 #include "zub/kernel/crt_heap.h"
+#include "zub/net/web_client.h"
 #include "zub/system/graphics_system.h"
 #include "zub/system/input_system.h"
 #include "zub/system/kernel_state.h"
@@ -66,6 +67,9 @@ bool ZubApp::ConstructRuntime(const PathConfig& paths) {
   }
 
   if (!LoadTitle(entry_path, game_folder / marker)) return false;
+  if (FLAGS(xlive_web_probe_on_startup)) {
+    system::XLiveWebClient::Get().LogStatus(runtime_->kernel_state(), true);
+  }
   if (image_info_.zubcrt_heap == 1 &&
       !kernel::crt::InitGuestCrtHeap(FLAGS(zubcrt_heap_size_mb), runtime_->memory())) {
     ZUB_ERROR(Core, "Failed to initialize zubcrt heap");

@@ -12,6 +12,8 @@
 #include "zub/image/export_tables.h"
 #include "zub/image/image_loader.h"
 #include "zub/memory/memory.h"
+#include "zub/net/system_link.h"
+#include "zub/net/web_client.h"
 #include "zub/system/audio_system.h"
 #include "zub/system/graphics_system.h"
 #include "zub/system/input_system.h"
@@ -185,6 +187,11 @@ system::object_ref<system::XThread> Runtime::PrepareModuleLaunch() {
 }
 
 void Runtime::Shutdown() {
+  const bool is_set_up = kernel_state_ != nullptr;
+  if (is_set_up) {
+    system::ShutdownBroadcastBridge();
+    system::XLiveWebClient::Get().Shutdown(kernel_state_.get());
+  }
   if (graphics_system_) graphics_system_->Shutdown();
   if (audio_system_) audio_system_->Shutdown();
   if (input_system_) input_system_->Shutdown();
@@ -192,6 +199,7 @@ void Runtime::Shutdown() {
   audio_system_.reset();
   input_system_.reset();
   kernel_state_.reset();
+  if (is_set_up) system::ShutdownUpnpMappings();
   function_dispatcher_.reset();
   export_tables_.reset();
   file_system_.reset();

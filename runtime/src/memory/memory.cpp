@@ -195,6 +195,30 @@ PageAccess Memory::AccessOfRange(uint32_t address, uint64_t length) {
   return heap->QueryRangeAccess(address, static_cast<uint32_t>(end - 1));
 }
 
+uint8_t* Memory::HostRange(uint32_t address, uint32_t length, PageAccess needed_access) {
+  const uint64_t last = uint64_t{address} + length - 1;
+  if (last >> 32) return nullptr;
+  const auto last_address = static_cast<uint32_t>(last);
+  BaseHeap* const heap = HeapForAddress(address);
+  BaseHeap* const last_heap = HeapForAddress(last_address);
+  if (!heap || !last_heap) return nullptr;
+  const bool is_physical = heap->heap_type() == HeapType::kPhysical;
+  if (is_physical != (last_heap->heap_type() == HeapType::kPhysical)) return nullptr;
+  if (!is_physical) return TranslateVirtual(address);
+
+  const auto needed = static_cast<uint8_t>(needed_access);
+  if (heap != last_heap ||
+      (static_cast<uint8_t>(heap->QueryRangeAccess(address, last_address)) & needed) != needed) {
+    return nullptr;
+  }
+  return HostAddressOfPhysical(heap->PhysicalAddressOf(address));
+}
+
+void Memory::ReportWrittenRange(uint32_t address, uint32_t length) {
+  if (!length || PhysicalAddressOf(address) == UINT32_MAX) return;
+  TriggerPhysicalWriteCallbacks(AcquireGlobalMutex(), address, length, true, true, true);
+}
+
 BaseHeap* Memory::HeapForAllocation(bool physical, uint32_t page_size) {
   if (!physical) {
     if (page_size <= 0x1000) return &heaps_.v00000000;

@@ -12,35 +12,6 @@ namespace {
 
 constexpr uint32_t kSegmentSize = 4096;
 
-// A guest range as the host's file calls may use it. Null when the guest has no such memory.
-//
-// Physical memory goes through the view that is never watched: a system call that meets a watched
-// page fails instead of reporting the access.
-uint8_t* HostRange(memory::Memory& memory, uint32_t address, uint32_t length,
-                   memory::PageAccess needed_access) {
-  const uint64_t last = uint64_t{address} + length - 1;
-  if (last >> 32) return nullptr;
-  const auto last_address = static_cast<uint32_t>(last);
-  memory::BaseHeap* const heap = memory.HeapForAddress(address);
-  memory::BaseHeap* const last_heap = memory.HeapForAddress(last_address);
-  if (!heap || !last_heap) return nullptr;
-  const bool is_physical = heap->heap_type() == memory::HeapType::kPhysical;
-  if (is_physical != (last_heap->heap_type() == memory::HeapType::kPhysical)) return nullptr;
-  if (!is_physical) return memory.TranslateVirtual(address);
-
-  const auto needed = static_cast<uint8_t>(needed_access);
-  if (heap != last_heap ||
-      (static_cast<uint8_t>(heap->QueryRangeAccess(address, last_address)) & needed) != needed) {
-    return nullptr;
-  }
-  return memory.HostAddressOfPhysical(heap->PhysicalAddressOf(address));
-}
-
-void ReportWrittenRange(memory::Memory& memory, uint32_t address, uint32_t length) {
-  if (!length || memory.PhysicalAddressOf(address) == UINT32_MAX) return;
-  memory.TriggerPhysicalWriteCallbacks(AcquireGlobalMutex(), address, length, true, true, true);
-}
-
 }  // namespace
 
 XFile::XFile(KernelState* kernel_state, std::unique_ptr<filesystem::File> file, bool synchronous)
@@ -94,7 +65,7 @@ X_STATUS XFile::Read(uint32_t buffer, uint32_t length, uint64_t byte_offset,
     if (IsCurrentPosition(byte_offset)) byte_offset = position_;
     status = ReadLocked(buffer, length, byte_offset, &bytes_read);
   }
-  ReportWrittenRange(*GuestMemory(), buffer, bytes_read);
+  GuestMemory()->ReportWrittenRange(buffer, bytes_read);
   if (out_bytes_read) *out_bytes_read = bytes_read;
   if (notify_completion) NotifyCompletionPorts({0, apc_context, status, bytes_read});
   return status;
@@ -107,7 +78,7 @@ X_STATUS XFile::ReadLocked(uint32_t buffer, uint32_t length, uint64_t byte_offse
   *out_bytes_read = 0;
   if (!length) return X_STATUS_SUCCESS;
   uint8_t* const destination =
-      HostRange(*GuestMemory(), buffer, length, memory::PageAccess::kReadWrite);
+      GuestMemory()->HostRange(buffer, length, memory::PageAccess::kReadWrite);
   if (!destination) return X_STATUS_ACCESS_VIOLATION;
   const X_STATUS status = file_->Read(destination, length, byte_offset, out_bytes_read);
   if (XSucceeded(status)) position_ = byte_offset + *out_bytes_read;
@@ -132,8 +103,8 @@ X_STATUS XFile::ReadScatter(uint32_t segments, uint32_t length, uint64_t byte_of
     }
   }
   for (uint32_t done = 0; done < total; done += kSegmentSize) {
-    ReportWrittenRange(*GuestMemory(), segment[done / kSegmentSize],
-                       std::min(total - done, kSegmentSize));
+    GuestMemory()->ReportWrittenRange(segment[done / kSegmentSize],
+                                      std::min(total - done, kSegmentSize));
   }
   if (out_bytes_read) *out_bytes_read = total;
   NotifyCompletionPorts({0, apc_context, status, total});
@@ -148,7 +119,7 @@ X_STATUS XFile::Write(uint32_t buffer, uint32_t length, uint64_t byte_offset,
   uint32_t bytes_written = 0;
   if (length) {
     const uint8_t* const source =
-        HostRange(*GuestMemory(), buffer, length, memory::PageAccess::kRead);
+        GuestMemory()->HostRange(buffer, length, memory::PageAccess::kRead);
     status = source ? file_->Write(source, length, byte_offset, &bytes_written)
                     : X_STATUS_ACCESS_VIOLATION;
     if (XSucceeded(status)) position_ = byte_offset + bytes_written;

@@ -7,8 +7,10 @@
 
 #include <utf8.h>
 
+#include <charconv>
 #include <cstddef>
 #include <cstdint>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <utility>
@@ -19,10 +21,35 @@ namespace zub {
 std::string Utf16ToUtf8(std::u16string_view text);
 std::u16string Utf8ToUtf16(std::string_view text);
 
+inline constexpr std::string_view kWhitespace = " \t\n\v\f\r";
+
 std::string_view TrimLeft(std::string_view text, std::string_view set);
 std::string_view TrimRight(std::string_view text, std::string_view set);
 std::string_view Trim(std::string_view text, std::string_view set);
 std::string TrimCopy(std::string_view text, std::string_view set);
+inline std::string_view TrimWhitespace(std::string_view text) { return Trim(text, kWhitespace); }
+
+// Nothing for a text that is not all digits of the base, and for a number that does not fit.
+template <class T>
+std::optional<T> ParseNumber(std::string_view text, int base = 10) {
+  T value;
+  const auto [end, error] = std::from_chars(text.begin(), text.end(), value, base);
+  return error == std::errc() && end == text.end() ? std::optional(value) : std::nullopt;
+}
+// The same for the digits that a text begins with.
+template <class T>
+std::optional<T> ParseLeadingNumber(std::string_view text, int base = 10) {
+  T value;
+  const std::errc error = std::from_chars(text.begin(), text.end(), value, base).ec;
+  return error == std::errc() ? std::optional(value) : std::nullopt;
+}
+constexpr bool HasHexPrefix(std::string_view text) {
+  return text.starts_with("0x") || text.starts_with("0X");
+}
+// With or without the prefix.
+inline std::optional<uint64_t> ParseHexId(std::string_view text) {
+  return ParseNumber<uint64_t>(text.substr(HasHexPrefix(text) ? 2 : 0), 16);
+}
 
 // For bytes that need not be UTF-8.
 constexpr char LowerAscii(char letter) {

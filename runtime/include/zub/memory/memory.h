@@ -74,6 +74,13 @@ class Memory {
   PageAccess AccessOfRange(uint32_t address, uint64_t length);
   VirtualHeap* GetPhysicalHeap() { return &heaps_.physical; }
 
+  // A guest range as the host's system calls may use it. Null when the guest has no such memory.
+  //
+  // Physical memory goes through the view that is never watched: a system call that meets a watched
+  // page fails instead of reporting the access. So what it has written is reported afterwards.
+  uint8_t* HostRange(uint32_t address, uint32_t length, PageAccess needed_access);
+  void ReportWrittenRange(uint32_t address, uint32_t length);
+
   void ZeroGuest(uint32_t address, uint32_t size);
   void FillGuest(uint32_t address, uint32_t size, uint8_t value);
   void CopyGuest(uint32_t destination, uint32_t source, uint32_t size);

@@ -60,7 +60,7 @@ void LogPrinted(const char* prefix, NarrowText format, ArgumentReader reader) {
   GuestRegisterArgs arguments(reader);
   std::string text;
   if (FormatGuestString(format.get(), arguments, &text) <= 0) return;
-  ZUB_INFO(Krnl, "{}: {}", prefix, TrimRight(text, " \t\n\v\f\r"));
+  ZUB_INFO(Krnl, "{}: {}", prefix, TrimRight(text, kWhitespace));
 }
 
 }  // namespace

@@ -7,6 +7,7 @@
 #include "zub/core/log.h"
 #include "zub/system/guest_list.h"
 #include "zub/system/guest_string.h"
+#include "zub/system/user_profile.h"
 
 namespace zub::system {
 namespace {
@@ -28,7 +29,9 @@ constexpr struct {
 }  // namespace
 
 KernelState::KernelState(const KernelServices& services)
-    : services_(services), queued_dpcs_(services.memory) {
+    : services_(services),
+      user_profile_(std::make_shared<xam::UserProfile>()),
+      queued_dpcs_(services.memory) {
   if (shared_kernel_state_) {
     ZUB_ERROR(Sys, "KernelState constructed but shared_kernel_state_ already set");
     AbortWithFatalError("Double initialization of KernelState");

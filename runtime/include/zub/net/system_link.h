@@ -1,0 +1,31 @@
+// System Link: play on a local network, where titles find each other by broadcast on fixed ports.
+//
+// Three things make it work between PCs. An offset moves the ports, for several copies on one
+// machine. The router is asked to forward them. And a bridge carries broadcasts to the hosts that
+// the web service lists. Router and service are spoken to in the background: no datagram waits for
+// either.
+#pragma once
+
+#include <cstdint>
+
+#include "zub/core/flags.h"
+
+ZUB_DECLARE_UINT32(systemlink_base_port);
+ZUB_DECLARE_UINT32(systemlink_port_offset);
+
+namespace zub::system {
+
+// The base port, the one below it and the twelfth above.
+bool IsSystemLinkPort(uint16_t port);
+// The port that the title is told.
+uint16_t GuestSystemLinkPort();
+// The port that its peers are told.
+uint16_t EffectiveSystemLinkPort();
+uint16_t NativePortForGuestPort(uint16_t guest_port);
+
+// Before the kernel state goes. The bridge asks the service nothing from then on.
+void ShutdownBroadcastBridge();
+// After the sockets have gone. Gives the router two seconds to take their mappings back.
+void ShutdownUpnpMappings();
+
+}  // namespace zub::system

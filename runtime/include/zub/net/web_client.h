@@ -1,0 +1,168 @@
+// The client of the netplay web service, through which copies of the program advertise and find
+// their sessions across the internet.
+//
+// Operations run on the calling thread, one at a time, and last as long as the service takes; a
+// thread that has to end gives up at once. Each begins by registering the local player, unless that
+// is done. A failure is logged and answered with false or nothing; after one that says the service
+// is away, all operations fail for five seconds without asking it. The kernel state may be null.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <optional>
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "zub/core/flags.h"
+#include "zub/net/addresses.h"
+
+ZUB_DECLARE_BOOL(xlive_web_probe_on_startup);
+
+namespace zub::system {
+
+class XSession;
+
+struct XLiveWebStatus {
+  bool enabled = false;
+  bool connected = false;
+  bool registered = false;
+  uint32_t http_status = 0;
+  uint32_t title_id = 0;
+  uint64_t xuid = 0;
+  std::string gamertag;
+  std::string public_address;
+  std::string api_address;
+  std::string reason;
+};
+
+// A property has its type in the top four bits of its id.
+enum class UserDataType : uint8_t {
+  kContext,
+  kInt32,
+  kInt64,
+  kDouble,
+  kText,  // UTF-16, big-endian
+  kFloat,
+  kBinary,
+  kDateTime,
+};
+
+constexpr bool HasPayload(UserDataType type) {
+  return type == UserDataType::kText || type == UserDataType::kBinary;
+}
+
+struct XLiveWebSessionContext {
+  uint32_t id;
+  uint32_t value;
+};
+
+struct XLiveWebSessionProperty {
+  uint32_t id;
+  UserDataType type;
+  std::array<uint8_t, 8> value;  // in the guest's byte order
+  std::vector<uint8_t> data;     // of the types that have a payload
+};
+
+struct XLiveWebSession {
+  XSessionInfo session_info{};
+  uint64_t xuid = 0;  // the host's
+  uint32_t flags = 0;
+  uint32_t public_slots_count = 0;
+  uint32_t private_slots_count = 0;
+  uint32_t open_public_slots_count = 0;
+  uint32_t open_private_slots_count = 0;
+  uint32_t filled_public_slots_count = 0;
+  uint32_t filled_private_slots_count = 0;
+  // What the host's game says of itself. Each is among the properties as well.
+  std::string host_name;
+  std::string map;
+  std::string game_type;
+  uint32_t clients = 0;
+  uint32_t max_clients = 0;
+  std::vector<XLiveWebSessionContext> contexts;
+  std::vector<XLiveWebSessionProperty> properties;
+
+  uint64_t id() const { return session_info.id.value(); }
+};
+
+struct XLiveWebPlayer {
+  uint64_t xuid = 0;
+  uint64_t machine_id = 0;
+  uint64_t session_id = 0;
+  uint32_t host_address = 0;
+  uint16_t port = 0;
+  MacAddress mac_address{};
+  std::string gamertag;
+};
+
+// What a hosting title tells those who search. Empty texts and zeros say nothing.
+struct SessionAdvert {
+  uint64_t session_id = 0;
+  std::string map;
+  std::string host_name;
+  std::string game_type;
+  uint32_t clients = 0;
+  uint32_t max_clients = 0;
+};
+
+class XLiveWebClient {
+ public:
+  static XLiveWebClient& Get();
+
+  // `force` asks the service anew, also within the five seconds.
+  XLiveWebStatus GetStatus(KernelState* kernel_state, bool force);
+  void LogStatus(KernelState* kernel_state, bool force);
+
+  // These two never wait, so that datagrams can ask. The address is 0 until the service has told
+  // it.
+  uint32_t KnownPublicAddress() const;
+  bool IsInSession() const;
+
+  // Hosting.
+  bool CreateSession(KernelState* kernel_state, const XSession& session);
+  bool ModifySession(KernelState* kernel_state, const XSession& session);
+  bool IsCreatedSession(uint64_t session_id);
+
+  // Finding. Sessions come with their properties.
+  std::vector<XLiveWebSession> SearchSessions(KernelState* kernel_state, uint32_t search_index,
+                                              uint32_t results_count, uint32_t user_count,
+                                              bool include_searcher_xuid);
+  std::optional<XLiveWebSession> GetSession(KernelState* kernel_state, uint64_t session_id);
+  std::optional<XLiveWebPlayer> FindPlayerByAddress(KernelState* kernel_state, uint32_t address);
+
+  // Members. Nobody is announced twice.
+  bool JoinSession(KernelState* kernel_state, uint64_t session_id,
+                   const std::vector<uint64_t>& xuids, const std::vector<bool>& private_slots);
+  bool PreJoinSession(KernelState* kernel_state, uint64_t session_id,
+                      const std::vector<uint64_t>& xuids);
+  bool LeaveSession(KernelState* kernel_state, uint64_t session_id,
+                    const std::vector<uint64_t>& xuids);
+
+  // The title's own data for those who measure their connection to a host.
+  bool PostQos(KernelState* kernel_state, uint64_t session_id, std::span<const uint8_t> data);
+  std::optional<std::vector<uint8_t>> GetQos(KernelState* kernel_state, uint64_t session_id);
+
+  // What is posted with the sessions of this process, now and later. A value of fixed size is read
+  // whole, whatever `size` says.
+  void SetUserContext(KernelState* kernel_state, uint32_t context_id, uint32_t value);
+  void SetUserProperty(KernelState* kernel_state, uint32_t property_id, const uint8_t* value,
+                       uint32_t size);
+  // Zones that are no multiplayer maps are ignored.
+  void NoteLoadedMap(KernelState* kernel_state, std::string_view zone_name);
+  void NoteMapShutdown(KernelState* kernel_state);
+  void UpdateAdvertisedSessionInfo(KernelState* kernel_state, const SessionAdvert& advert);
+
+  // Taking back.
+  bool DeleteCreatedSession(KernelState* kernel_state, uint64_t session_id);
+  bool EndSession(KernelState* kernel_state, uint64_t session_id);
+  bool PruneStaleSessions(KernelState* kernel_state, bool all_of_public_address);
+  // Gives the service two seconds in all.
+  bool Shutdown(KernelState* kernel_state);
+
+ private:
+  XLiveWebClient() = default;
+};
+
+}  // namespace zub::system

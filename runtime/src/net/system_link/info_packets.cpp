@@ -1,0 +1,131 @@
+#include "info_packets.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <map>
+#include <string>
+#include <string_view>
+
+#include "zub/core/text.h"
+
+namespace zub::system {
+namespace {
+
+using namespace std::string_view_literals;
+
+using InfoValues = std::map<std::string_view, std::string_view>;
+
+constexpr std::string_view kResponseHeader = "\xFF\xFF\xFF\xFFinfoResponse\n";
+// With three such texts an answer stays below a kilobyte.
+constexpr size_t kLongestText = 128;
+
+std::string_view TextOf(std::span<const uint8_t> payload) {
+  return {reinterpret_cast<const char*>(payload.data()), payload.size()};
+}
+
+bool Contains(std::span<const uint8_t> payload, std::string_view word) {
+  return TextOf(payload).find(word) != std::string_view::npos;
+}
+
+// Of a key that comes twice, the first value counts.
+InfoValues SplitInfo(std::string_view text) {
+  InfoValues values;
+  for (size_t separator = text.find('\\'); separator < text.size();) {
+    const size_t key = separator + 1;
+    const size_t key_end = text.find('\\', key);
+    if (key_end == text.npos || key_end == key) break;
+    const size_t value = key_end + 1;
+    separator = text.find('\\', value);
+    if (separator == text.npos) separator = std::min(text.find('\n', value), text.size());
+    values.emplace(text.substr(key, key_end - key),
+                   TrimRight(text.substr(value, separator - value), "\n\r\0"sv));
+  }
+  return values;
+}
+
+std::string_view LookupInfoValue(const InfoValues& values, std::string_view key) {
+  const auto found = values.find(key);
+  return found != values.end() ? found->second : "";
+}
+
+// Strangers have written it: it must not bring keys of its own.
+std::string InfoText(const std::string& text, std::string fallback) {
+  if (text.empty()) return fallback;
+  std::string safe = text.substr(0, kLongestText);
+  std::ranges::replace_if(
+      safe, [](uint8_t byte) { return byte == '\\' || byte < ' ' || byte == 0x7F; }, '?');
+  return safe;
+}
+
+template <class Record>
+std::string HexEncodeWords(const Record& record) {
+  const std::span bytes(reinterpret_cast<const uint8_t*>(&record), sizeof(record));
+  return fmt::format("{:02x}", fmt::join(bytes, ""));
+}
+
+uint32_t PlayerCount(uint32_t told, uint32_t slots) { return told ? told : std::max(slots, 1u); }
+uint32_t UsedSlots(uint32_t all, uint32_t open) { return all - std::min(all, open); }
+
+}  // namespace
+
+bool IsProbe(std::span<const uint8_t> payload) { return Contains(payload, "getinfo"); }
+
+std::optional<SessionAdvert> ParseInfoResponse(std::span<const uint8_t> payload) {
+  if (!Contains(payload, "infoResponse") || !Contains(payload, "\\xnkid\\")) return std::nullopt;
+  const InfoValues values = SplitInfo(TextOf(payload));
+  const std::optional<uint64_t> session_id = ParseHexId(LookupInfoValue(values, "xnkid"));
+  if (!session_id) return std::nullopt;
+  const auto text = [&](const char* key) { return std::string(LookupInfoValue(values, key)); };
+  const auto count = [&](const char* key) {
+    return ParseLeadingNumber<uint32_t>(LookupInfoValue(values, key)).value_or(0);
+  };
+  return SessionAdvert{.session_id = *session_id,
+                       .map = text("mapname"),
+                       .host_name = text("hostname"),
+                       .game_type = text("gametype"),
+                       .clients = count("clients"),
+                       .max_clients = count("sv_maxclients")};
+}
+
+std::vector<uint8_t> BuildInfoResponse(const XLiveWebSession& session, const SocketAddress& host) {
+  XnAddr address = session.session_info.host;
+  address.ip = host.address;
+  address.online_ip = host.address;
+  address.port = host.port;
+  const uint32_t slots = session.public_slots_count + session.private_slots_count;
+  const uint32_t filled = session.filled_public_slots_count + session.filled_private_slots_count;
+
+  std::string packet(kResponseHeader);
+  const auto add = [&](std::string_view key, const auto& value) {
+    fmt::format_to(std::back_inserter(packet), "\\{}\\{}", key, value);
+  };
+  add("protocol", 147);
+  add("hostname",
+      InfoText(session.host_name, fmt::format("QX4 Netplay {:04X}", session.id() & 0xFFFF)));
+  add("mapname", InfoText(session.map, "mp_unknown"));
+  add("clients", PlayerCount(session.clients, filled));
+  add("sv_maxclients", PlayerCount(session.max_clients, slots));
+  add("gametype", InfoText(session.game_type, "war"));
+  add("game", "");
+  add("nettype", 1);
+  add("minping", 0);
+  add("maxping", 999);
+  add("xnaddr", HexEncodeWords(address));
+  add("xnkey", HexEncodeWords(session.session_info.key));
+  add("xnkid", fmt::format("{:016x}", session.id()));
+  add("pslots", session.public_slots_count);
+  add("pused", UsedSlots(session.public_slots_count, session.open_public_slots_count));
+  add("prslots", session.private_slots_count);
+  add("prused", UsedSlots(session.private_slots_count, session.open_private_slots_count));
+  add("nonce", fmt::format("{:016x}", SessionNonce(session.id())));
+  add("mod", 0);
+  add("hw", 1);
+  add("st", 0);
+  add("kc", 0);
+  add("ff", 0);
+  packet += '\n';
+  return {packet.begin(), packet.end()};
+}
+
+}  // namespace zub::system

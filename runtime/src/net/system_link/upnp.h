@@ -1,0 +1,20 @@
+// A socket's share in the router's mapping of a UDP port. The router is told in the background,
+// when the first share is made and when the last goes.
+#pragma once
+
+#include <cstdint>
+
+namespace zub::system {
+
+class UpnpMapping {
+ public:
+  explicit UpnpMapping(uint16_t native_port);
+  ~UpnpMapping();
+  UpnpMapping(const UpnpMapping&) = delete;
+  UpnpMapping& operator=(const UpnpMapping&) = delete;
+
+ private:
+  const uint16_t port_;
+};
+
+}  // namespace zub::system

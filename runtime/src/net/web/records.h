@@ -1,0 +1,18 @@
+// Sessions and players as the service describes them.
+#pragma once
+
+#include <optional>
+
+#include "json.h"
+#include "zub/net/web_client.h"
+
+namespace zub::system::web {
+
+// Nothing without an id and an address.
+std::optional<XLiveWebSession> ParseSessionRecord(const Json& record);
+std::optional<XLiveWebPlayer> ParsePlayerRecord(const Json& record);
+
+// From an array of user-data records. Those that are damaged are left out.
+void AddSessionProperties(XLiveWebSession& session, const Json& records);
+
+}  // namespace zub::system::web

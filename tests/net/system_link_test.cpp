@@ -1,0 +1,298 @@
+// The bridge and the router's mappings, in a network of the test's own.
+
+#include <linux/capability.h>
+#include <signal.h>
+#include <sys/syscall.h>
+#include <unistd.h>
+
+#include "online_console.h"
+#include "own_network.h"
+#include "platform/error.h"
+#include "platform/port_mapper.h"
+#include "zub/net/socket.h"
+
+namespace zub::test {
+namespace {
+
+using namespace system;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+
+SocketAddress At(const char* address, uint16_t port) {
+  return {.port = port, .address = ParseDottedIpv4(address).value()};
+}
+
+// Somebody else's socket.
+class Peer {
+ public:
+  Peer(const char* address, uint16_t port) {
+    EXPECT_TRUE(socket_->Bind(At(address, port)));
+    socket_->SetOption(platform::kOptionReceiveTimeout, 20'000);
+  }
+
+  void Send(std::string_view text, const SocketAddress& to) { socket_->Send(Bytes(text), 0, &to); }
+  std::string Receive() {
+    uint8_t buffer[2048];
+    return {buffer, buffer + std::max(socket_->Receive(buffer, 0), 0)};
+  }
+
+ private:
+  const std::unique_ptr<platform::Socket> socket_ = platform::Socket::Create(2, 2, 17);
+};
+
+class SystemLinkTest : public OwnNetworkTest {
+ protected:
+  void SetUp() override {
+    OwnNetworkTest::SetUp();
+    if (IsSkipped() || HasFailure()) return;
+    console.emplace();
+    SetFlag("systemlink_upnp_enabled", "false");
+    SetFlag("xlive_web_bridge_broadcast_cache_ms", "30000");
+    SetFlag("xlive_web_bridge_log_packets", "true");
+  }
+
+  object_ref<XSocket> Open(const char* address, uint16_t port, bool broadcasts = false) {
+    auto socket = XSocket::Create(console->kernel_state, 2, 2, 254);
+    EXPECT_EQ(socket->Bind(At(address, port)), X_STATUS_SUCCESS);
+    if (broadcasts) socket->SetOption(platform::kOptionBroadcast, 1);
+    return socket;
+  }
+  static void Send(const object_ref<XSocket>& socket, std::string_view text,
+                   const SocketAddress& to) {
+    EXPECT_EQ(socket->SendTo(Bytes(text), 0, to), std::ssize(text));
+  }
+  static std::string Receive(const object_ref<XSocket>& socket, SocketAddress source = {}) {
+    uint8_t buffer[2048];
+    socket->SetOption(platform::kOptionReceiveTimeout, 20'000);
+    const int32_t size = std::max(socket->RecvFrom(buffer, 0, source), 0);
+    return fmt::format("{}:{} {}", FormatIpv4(source.address), source.port,
+                       std::string(buffer, buffer + size));
+  }
+  void List(const char* address, int port) {
+    console->service.AddSession(
+        {{"id", fmt::format("{:016X}", ++sessions_)}, {"hostAddress", address}, {"port", port}});
+  }
+
+  std::optional<OnlineConsole> console;
+
+ private:
+  int sessions_ = 0;
+};
+
+TEST_F(SystemLinkTest, MovesAndWidensItsBinds) {
+  SetFlag("systemlink_port_offset", "10");
+  const auto widened = Open("127.0.0.1", 1000), other = Open("127.0.0.1", 1002);
+  Peer peer("0.0.0.0", 0);
+  peer.Send("lost", At("10.77.0.1", 1012));
+  peer.Send("near", At("127.0.0.1", 1012));
+  peer.Send("far", At("10.77.0.1", 1010));
+  EXPECT_THAT(Receive(widened), testing::EndsWith(" far"));
+  EXPECT_THAT(Receive(other), testing::EndsWith(" near"));
+  EXPECT_EQ(console->log.Count("UDP socket bound to guest port 1000 on native port 1010"), 1u);
+
+  const auto stream = XSocket::Create(console->kernel_state, 2, 1, 6);
+  stream->Bind(At("127.0.0.1", 1001));
+  stream->Listen(1);
+  EXPECT_TRUE(platform::Socket::Create(2, 1, 6)->Connect(At("127.0.0.1", 1001)));
+}
+
+TEST_F(SystemLinkTest, RepeatsBroadcastsToTheListedHosts) {
+  console->GoOnline();
+  console->client.CreateSession(console->kernel_state, *console->NewSession());
+  List("127.0.0.2", 1001);
+  List("127.0.0.3", 2001);
+  List("203.0.113.7", 1021);
+  List("10.77.0.255", 1001);
+  Peer second("127.0.0.2", 1001), third("127.0.0.3", 2001), neighbour("127.0.0.1", 1021);
+  const auto socket = Open("0.0.0.0", 1013, true);
+  Send(socket, "to all", At("255.255.255.255", 1001));
+  for (Peer* peer : {&second, &third, &neighbour}) EXPECT_EQ(peer->Receive(), "to all");
+  EXPECT_TRUE(console->log.Await("XLive web bridged System Link broadcast to 3 host(s)"));
+  EXPECT_EQ(console->log.Count("XLive web bridge filtered 1 local-process"), 1u);
+
+  Send(socket, "to one", At("127.0.0.2", 1001));
+  EXPECT_EQ(console->log.Count("XLive web bridged System Link broadcast to 2 host(s)"), 1u);
+  // Without the option the host refuses it, and that is the title's answer.
+  EXPECT_EQ(Open("0.0.0.0", 0)->SendTo(Bytes("refused"), 0, At("255.255.255.255", 1001)), -1);
+  EXPECT_EQ(GetLastError(), WSAEACCES);
+  EXPECT_EQ(third.Receive(), "to one");
+  EXPECT_EQ(third.Receive(), "refused");
+}
+
+TEST_F(SystemLinkTest, AnswersProbesForTheListedHosts) {
+  List("127.0.0.2", 1011);
+  Peer host("127.0.0.2", 1011);
+  const auto socket = Open("0.0.0.0", 1000, true);
+  Send(socket, "\xFF\xFF\xFF\xFFgetinfo xxx", At("255.255.255.255", 1001));
+  ASSERT_TRUE(Eventually([&] { return socket->HasQueuedPackets(); }));
+  EXPECT_THAT(Receive(socket),
+              testing::StartsWith("127.0.0.2:1011 \xFF\xFF\xFF\xFFinfoResponse\n"));
+
+  SetFlag("xlive_web_bridge_synthesize_lan_info", "false");
+  Send(socket, "getinfo again", At("255.255.255.255", 1001));
+  EXPECT_EQ(host.Receive(), "getinfo again");
+  EXPECT_FALSE(socket->HasQueuedPackets());
+}
+
+TEST_F(SystemLinkTest, LeadsDatagramsToWhereAHostListens) {
+  console->GoOnline();
+  List("127.0.0.2", 1011);
+  List("127.0.0.3", 1001);
+  List("127.0.0.4", 65530);
+  List("203.0.113.7", 1001);
+  List("203.0.113.7", 1101);
+  const struct {
+    const char* address;
+    uint16_t port;
+    const char* native_address;
+    uint16_t native_port;
+  } cases[] = {{"127.0.0.2", 1000, "127.0.0.2", 1010},   {"127.0.0.2", 1013, "127.0.0.2", 1023},
+               {"127.0.0.2", 1002, "127.0.0.2", 1002},   {"127.0.0.3", 1001, "127.0.0.3", 1001},
+               {"127.0.0.4", 1000, "127.0.0.4", 65529},  {"127.0.0.4", 1013, "127.0.0.4", 1013},
+               {"203.0.113.7", 1001, "127.0.0.1", 1101}, {"127.0.0.1", 1001, "127.0.0.1", 1101}};
+  for (const auto& [address, port, native_address, native_port] : cases) {
+    SCOPED_TRACE(fmt::format("{}:{}", address, port));
+    Peer host(native_address, native_port);
+    const auto connected = Open("0.0.0.0", 0);
+    EXPECT_EQ(connected->Connect(At(address, port)), X_STATUS_SUCCESS);
+    connected->Send(Bytes("connected"), 0);
+    Send(Open("0.0.0.0", 0), "unicast", At(address, port));
+    ASSERT_EQ(host.Receive(), "connected");
+    ASSERT_EQ(host.Receive(), "unicast");
+  }
+  EXPECT_EQ(console->log.Count("cannot rewrite loopback System Link port 1013 with offset 64529"),
+            2u);
+}
+
+TEST_F(SystemLinkTest, AdvertisesWhatTheTitleAnswers) {
+  const auto session = console->NewSession();
+  console->client.CreateSession(console->kernel_state, *session);
+  Send(Open("0.0.0.0", 1001),
+       fmt::format(R"(infoResponse\mapname\mp_qx_beta\xnkid\{:x})", session->GetSessionId()),
+       At("127.0.0.1", 5000));
+  EXPECT_TRUE(Eventually([&] {
+    return console->client.GetSession(console->kernel_state, session->GetSessionId()).value().map ==
+           "mp_qx_beta";
+  }));
+}
+
+TEST_F(SystemLinkTest, RefreshesItsListBetweenSessionsAndNeverWaitsForIt) {
+  NetplayService& service = console->service;
+  List("127.0.0.2", 1001);
+  const auto socket = Open("0.0.0.0", 1000, true);
+  const auto broadcast = [&] { Send(socket, R"(infoResponse\xnkid\1)", At("10.77.0.255", 1001)); };
+  broadcast();
+  ASSERT_TRUE(console->log.Await("broadcast to 1 host(s)"));
+  console->client.JoinSession(console->kernel_state, 1, {5}, {});
+  SetFlag("xlive_web_bridge_broadcast_cache_ms", "250");
+  std::this_thread::sleep_for(std::chrono::milliseconds(250));
+  broadcast();
+  console->client.LeaveSession(console->kernel_state, 1, {5});
+  EXPECT_THAT(service.TakeRequests(), testing::Contains(HasSubstr("search")).Times(1));
+
+  service.Script(".*", NetplayService::kHang);
+  EXPECT_LT(SecondsOf([&] {
+              broadcast();
+              EXPECT_TRUE(Eventually([&] { return service.request_count(); }));
+              for (int i = 0; i < 20; ++i) broadcast();
+              ShutdownBroadcastBridge();
+            }),
+            5);
+  EXPECT_EQ(console->log.Count("broadcast to 1 host(s)"), 23u);
+  EXPECT_EQ(console->log.Count("session cache (background)"), 1u);
+}
+
+TEST_F(SystemLinkTest, KeepsAPortMappedWhileASocketHasIt) {
+  for (const char* host : {"10.77.0.2", "198.51.100.2"}) AddHost(host);
+  const UpnpRouter router;
+  SetFlag("systemlink_upnp_enabled", "true");
+  SetFlag("systemlink_upnp_description", "<Ada & Co>");
+  object_ref<XSocket> first, second, unmapped, other;
+  {
+    const OnHost home("10.77.0.2");
+    first = Open("0.0.0.0", 1001);
+    second = Open("0.0.0.0", 1001);
+    unmapped = Open("0.0.0.0", 1002);
+    first->Close();
+    other = Open("0.0.0.0", 1013);
+  }
+  ASSERT_TRUE(console->log.Await("System Link UPnP mapped UDP 1013 -> 10.77.0.2:1013"));
+  EXPECT_EQ(console->log.Count("System Link UPnP mapped UDP 1001"), 1u);
+  EXPECT_THAT(router.Mappings(),
+              testing::UnorderedElementsAre("1001 10.77.0.2:1001", "1013 10.77.0.2:1013"));
+  {
+    const OnHost world("198.51.100.2");
+    Peer("0.0.0.0", 4000).Send("from afar", At("198.51.100.1", 1001));
+  }
+  EXPECT_EQ(Receive(second), "198.51.100.2:4000 from afar");
+
+  second->Close();
+  ASSERT_TRUE(console->log.Await("System Link UPnP removed UDP mapping for port 1001"));
+  EXPECT_THAT(router.Mappings(), ElementsAre("1013 10.77.0.2:1013"));
+
+  router.Signal(SIGSTOP);
+  EXPECT_LT(SecondsOf([&] {
+              other->Close();
+              ShutdownUpnpMappings();
+            }),
+            4.5);
+}
+
+TEST_F(SystemLinkTest, TakesOverAMappingThatAnotherAddressHas) {
+  for (const char* host : {"10.77.0.2", "10.77.0.3"}) AddHost(host);
+  const UpnpRouter router;
+  {
+    const OnHost earlier("10.77.0.3");
+    ASSERT_TRUE(platform::PortMapper().Add(1001, "10.77.0.3", "left behind").succeeded);
+  }
+  SetFlag("systemlink_upnp_enabled", "true");
+  {
+    const OnHost home("10.77.0.2");
+    Open("0.0.0.0", 1001);
+  }
+  ASSERT_TRUE(console->log.Await("System Link UPnP mapped"));
+  EXPECT_THAT(router.Mappings(), ElementsAre("1001 10.77.0.2:1001"));
+  ShutdownBroadcastBridge();
+  console->guest.kernel_state.reset();
+  ShutdownUpnpMappings();
+  EXPECT_THAT(router.Mappings(), IsEmpty());
+}
+
+TEST_F(SystemLinkTest, DoesWithoutARouter) {
+  SetFlag("systemlink_upnp_enabled", "true");
+  Open("0.0.0.0", 1001)->Close();
+  EXPECT_TRUE(
+      console->log.Await("System Link UPnP failed to map UDP port 1001 to 10.77.0.1: 0x00000000"));
+  Shell("ip address flush dev home && ip address flush dev world");
+  Open("0.0.0.0", 1001)->Close();
+  EXPECT_TRUE(console->log.Await("could not detect a local IPv4 address for UDP port 1001"));
+}
+
+TEST_F(SystemLinkTest, TellsAnOrdinaryUserHowToGetItsPorts) {
+  __user_cap_header_struct header{_LINUX_CAPABILITY_VERSION_3};
+  __user_cap_data_struct no_rights[2] = {};
+  const auto bind = [&](uint16_t port) {
+    DWORD error = 0;
+    std::thread([&] {
+      ASSERT_EQ(syscall(SYS_capset, &header, no_rights), 0);
+      const auto socket = XSocket::Create(console->kernel_state, 2, 2, 17);
+      if (XFailed(socket->Bind(At("0.0.0.0", port)))) error = GetLastError();
+    }).join();
+    return error;
+  };
+  EXPECT_EQ(bind(1001), WSAEACCES);
+  EXPECT_EQ(bind(1000), WSAEACCES);
+  EXPECT_EQ(
+      console->log.Count("'sudo sysctl net.ipv4.ip_unprivileged_port_start=1000', or move the "
+                         "game's ports with --systemlink_port_offset=1000"),
+      1u);
+  SetFlag("systemlink_port_offset", "1000");
+  EXPECT_EQ(bind(1000), 0u);
+  SetFlag("systemlink_port_offset", "0");
+  Shell("echo 1000 >/proc/sys/net/ipv4/ip_unprivileged_port_start");
+  EXPECT_EQ(bind(1000), 0u);
+}
+
+}  // namespace
+}  // namespace zub::test
