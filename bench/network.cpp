@@ -2,6 +2,7 @@
 // calls. One thread does both ends, so that no waking hides what the way through the runtime costs.
 
 #include <benchmark/benchmark.h>
+#include <fmt/format.h>
 #include <netinet/in.h>
 #include <poll.h>
 #include <unistd.h>

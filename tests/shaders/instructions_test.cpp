@@ -1,6 +1,7 @@
 // Every instruction on the device and on the executor, with the same inputs.
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <bit>
 #include <cmath>
 #include <string>
