@@ -6,7 +6,7 @@ zub_shaders(zub_graphics_d3d12
   ${shaders}/tessellation_adaptive.vs.hlsl)
 
 # command_processor_shader(<file> <name> [<macro> ...])
-function(variant file)
+function(command_processor_shader file)
   zub_shader_variant(zub_graphics_d3d12 ${shaders}/${file} ${ARGN})
 endfunction()
 command_processor_shader(apply_gamma.cs.hlsl apply_gamma_table)
