@@ -71,7 +71,7 @@ void Initialize(const char* command_line) {
   Dvar_RegisterInt("developer", 0, 0, 2);
   // Frames a second of the game's time, whatever they really take; 0 for real time.
   state->fixed_rate = Dvar_RegisterInt("com_fixedRate", 0, 0, 1000);
-  // The game's time stands still from this frame on, for pictures that repeat; 0 for never.
+  // For pictures that repeat: the game hurries to this frame unseen, and its time stands still there.
   state->stop_frame = Dvar_RegisterInt("com_stopFrame", 0, 0, INT32_MAX);
 
   BB_Connect();

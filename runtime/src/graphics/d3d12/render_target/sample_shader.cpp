@@ -1,6 +1,6 @@
 #include "render_target/sample_shader.h"
 
-#include "render_target/host_formats.h"
+#include "render_target/target_formats.h"
 #include "zub/graphics/pipeline/shader/dxbc_translator.h"
 
 namespace zub::graphics::d3d12 {
@@ -243,11 +243,12 @@ void SampleShader::DecodeDepth(Register depth, DepthRenderTargetFormat format) {
     Numbers::EmitDecode20e4(a, depth, depth, 0, t.x(), t.y(), true);
     return;
   }
-  // A division by 2^24 - 1 would not be exact enough in floats.
-  a.EmitUShr(t.x(), depth, 23);
-  a.EmitIAdd(depth, depth, t.x());
+  // The float nearest to n / (2^24 - 1) is the next one after n / 2^24. A division is not exact
+  // enough to find it, and any other may come back from the target as another number.
+  a.EmitUMin(t.x(), depth, 1);
   a.EmitUtoF(depth, depth);
   a.EmitMul(depth, depth, 0x1p-24f);
+  a.EmitIAdd(depth, depth, t.x());
 }
 
 }  // namespace zub::graphics::d3d12
