@@ -115,8 +115,11 @@ void FullScreenLighting(benchmark::State& state, Pixels pixels) {
       .ViewDimension = D3D12_SRV_DIMENSION_TEXTURE2DARRAY,
       .Shader4ComponentMapping = D3D12_DEFAULT_SHADER_4_COMPONENT_MAPPING,
       .Texture2DArray = {.MipLevels = noise->GetDesc().MipLevels, .ArraySize = 1}};
-  for (UINT i = 0; i < guest.shader().host_texture_bindings().size(); ++i) {
-    gpu->CreateShaderResourceView(noise.Get(), &view, draw.TextureView(i));
+  // As in the runtime, a texture has no view of the kind that none of its components needs.
+  for (UINT i = 0;
+       const DxbcShader::TextureBinding& binding : guest.shader().host_texture_bindings()) {
+    gpu->CreateShaderResourceView(binding.is_signed ? nullptr : noise.Get(), &view,
+                                  draw.TextureView(i++));
   }
   draw.Run();
   for (auto _ : state) draw.Run();

@@ -206,6 +206,53 @@ TEST_F(BackendTest, DepthWithoutAPixelShaderGetsTheGuestsPrecision) {
   }
 }
 
+TEST_F(BackendTest, AConvertedDepthPassMatchesItsColorPassInEverySample) {
+  Start({{"render_target_path_d3d12", "rtv"}, {"depth_float24_convert_in_pixel_shader", "true"}});
+  reg::SurfaceInfo surface{.pitch = 80};
+  surface.msaa_samples = xenos::MsaaSamples::k4X;
+  scene().Set(surface);
+  reg::DepthInfo info{.base_tile = GuestScene::kDepthTile};
+  info.format = xenos::DepthRenderTargetFormat::kD24FS8;
+  scene().Set(info);
+  scene().Resolve();
+
+  scene().SetVertices({{0, 0, 0.1f}, {4, 0, 0.9f}, {0, 1, 0.1f}});
+  reg::DepthControl control{.depth_test_enable = true, .depth_write_enable = true};
+  for (const bool is_color : {false, true}) {
+    control.depth_function =
+        is_color ? xenos::CompareFunction::kEqual : xenos::CompareFunction::kAlways;
+    scene().Set(control);
+    scene().Set(
+        reg::ModeControl{is_color ? xenos::EdramMode::kColorDepth : xenos::EdramMode::kDepthOnly});
+    scene().Draw(kRectangleList, 3);
+  }
+  EXPECT_EQ(ResolveAndSketch(5, 1), "RRRR.");
+}
+
+TEST_F(BackendTest, TheTitlesCompositeCanBeFreedOfItsTests) {
+  Start();
+  reg::DepthControl depth{.depth_test_enable = true};  // never passes
+  scene().Set(depth);
+  scene().Set(reg::ColorControl{.alpha_test_enable = true});  // nor does this
+  scene().Set(reg::DepthInfo{.base_tile = 1024});
+  const struct {
+    const char *no_depth, *no_alpha_test;
+    uint32_t base_tile;
+    const char* picture;
+  } cases[] = {{"true", "false", 98, "."},
+               {"false", "true", 98, "."},
+               {"true", "true", 97, "."},
+               {"true", "true", 98, "R"}};
+  scene().Set(reg::SurfaceInfo{.pitch = 1040});
+  for (const auto& test : cases) {
+    SetFlags({{"qx4_disable_scene_composite_depth", test.no_depth},
+              {"qx4_disable_scene_composite_alpha_test", test.no_alpha_test}});
+    scene().Set(reg::RB_COLOR_INFO, reg::ColorInfo{.base_tile = test.base_tile});
+    scene().Fill(0, 0, 1, 1);
+    EXPECT_EQ(ResolveAndSketch(1, 1), test.picture);
+  }
+}
+
 TEST_F(BackendTest, DrawsThatCannotBeDoneSayWhy) {
   ExpectErrors();
   Start({{"qx4_gpu_probe_logging", "true"}}).SetVertices({{0, 0}, {1, 0}, {0, 1}});

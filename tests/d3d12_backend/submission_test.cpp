@@ -1,9 +1,11 @@
 // Submissions, what they hold on to, and what is told when they go wrong.
 
+#include <set>
 #include <thread>
 
 #include "backend_test.h"
 #include "diagnostics/hitch_log.h"
+#include "zub/graphics/d3d12/texture_cache.h"
 
 namespace zub::test {
 namespace {
@@ -77,7 +79,19 @@ TEST_F(BackendTest, BindlessIndicesRunOutAndComeBack) {
   });
 }
 
-// More states than a heap or a page holds. Only the last draw covers a pixel, but all are bound.
+xenos::TextureFetchConstant WithSamplerState(uint32_t state) {
+  auto fetch = GuestTexture{.width = 128, .levels = 8, .base = 0x03000000}.Fetch();
+  fetch.clamp_x = xenos::ClampMode{state & 7};
+  fetch.clamp_y = xenos::ClampMode{state >> 3 & 7};
+  fetch.mag_filter = xenos::TextureFilter{state >> 6 & 1};
+  fetch.min_filter = xenos::TextureFilter{state >> 7 & 1};
+  fetch.mip_filter = xenos::TextureFilter{state >> 8 & 1};
+  fetch.border_color = xenos::BorderColor{state >> 9 & 3};
+  fetch.mip_min_level = state >> 11;
+  return fetch;
+}
+
+// Between two draws come more states than a heap or a page holds.
 TEST_F(BackendTest, SamplersOutgrowTheirHeap) {
   for (const char* bindless : {"false", "true"}) {
     Start({{"d3d12_bindless", bindless}});
@@ -97,18 +111,29 @@ TEST_F(BackendTest, SamplersOutgrowTheirHeap) {
     // These fail when their descriptors have been written, which spares the device the samplers.
     ExpectErrors();
     scene().Set(reg::SHADER_CONSTANT_FETCH_00_0 + 2 * 95, 0u);
-    for (uint32_t state = 0; state < 4096; ++state) {
-      xenos::TextureFetchConstant fetch = texture.Fetch();
-      fetch.clamp_x = xenos::ClampMode{state & 7};
-      fetch.clamp_y = xenos::ClampMode{state >> 3 & 7};
-      fetch.mag_filter = xenos::TextureFilter{state >> 6 & 1};
-      fetch.min_filter = xenos::TextureFilter{state >> 7 & 1};
-      fetch.mip_filter = xenos::TextureFilter{state >> 8 & 1};
-      fetch.border_color = xenos::BorderColor{state >> 9 & 3};
-      fetch.aniso_filter = xenos::AnisoFilter{state >> 11};
-      scene().SetTexture(0, fetch);
-      scene().Draw(xenos::PrimitiveType::kRectangleList, 3);
-    }
+    std::set<uint32_t> keys;
+    scene().Run([&] {
+      using enum xenos::TextureFilter;
+      constexpr graphics::DxbcShader::SamplerBinding kBinding = {
+          0,
+          1,
+          kUseFetchConstant,
+          kUseFetchConstant,
+          kUseFetchConstant,
+          xenos::AnisoFilter::kUseFetchConstant};
+      for (uint32_t state = 0; state < 1 << 14; ++state) {
+        const xenos::TextureFetchConstant fetch = WithSamplerState(state);
+        std::memcpy(
+            scene().processor().register_file().data() + reg::SHADER_CONSTANT_FETCH_00_0 + 6,
+            &fetch, sizeof fetch);
+        if (!keys.insert(scene().processor().texture_cache().ComputeSamplerKey(kBinding)).second)
+          continue;
+        scene().SetTexture(0, fetch);
+        scene().Draw(xenos::PrimitiveType::kRectangleList, 3);
+      }
+    });
+    ASSERT_GT(keys.size(), 2000);
+
     xenos::TextureFetchConstant clamped = texture.Fetch();
     clamped.clamp_x = xenos::ClampMode::kClampToEdge;
     scene().SetTexture(0, clamped);
@@ -138,6 +163,17 @@ TEST_F(BackendTest, WorkWithoutAPipelineIsLeftOut) {
     processor.deferred_command_list().Dispatch(1, 1, 1);
     EXPECT_TRUE(processor.AwaitAllSubmissions());
   });
+}
+
+TEST_F(BackendTest, ATraceBeginsWithWhatOnlyTheGpuHas) {
+  Start({{"trace_gpu_prefix", "traces"}}).system.RequestFrameTrace();
+  scene().Fill(0, 0, 1, 1);
+  scene().Swap();
+  scene().Fill(1, 0, 2, 1);
+  EXPECT_EQ(ResolveAndSketch(3, 1), "RR.");
+  scene().Swap();
+  // The EDRAM's ten megabytes, compressed.
+  EXPECT_GT(std::filesystem::directory_iterator("traces")->file_size(), 100'000);
 }
 
 // The device takes a list that is still open for the end of it.

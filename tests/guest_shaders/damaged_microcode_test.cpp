@@ -118,5 +118,38 @@ TEST(DamagedMicrocode, TheDeviceTakesEveryValidTranslationOfNoise) {
   EXPECT_GT(valid, 15);
 }
 
+using DamagedMicrocodeOnTheDevice = DeviceTest;
+
+TEST_F(DamagedMicrocodeOnTheDevice, IsDrawnToItsEnd) {
+  zub::SetCategoryLevel(zub::GpuLogCategory(), spdlog::level::off);
+  std::mt19937 random = MakeRandom();
+  const GuestShader full_screen = FullScreenVertexShader();
+  const GuestShader nothing = GuestShader::Pixel("exece");
+  state_.textures = [](const DxbcShader::TextureBinding& view) {
+    const uint32_t layers = view.dimension == xenos::DataDimension::kCube ? 6 : 1;
+    return shader_executor::Texture{.layers = layers, .texels = std::vector<Word4>(layers)};
+  };
+  state_.system.yv_flags |= kSysFlagSharedMemoryIsUav;
+
+  for (int i = 0; i < 12; ++i) {
+    for (uint32_t& word : state_.fetch) word = random();
+    for (Float4& constant : state_.floats)
+      constant = Floats({uint32_t(random()), uint32_t(random()), 0, 0x3F800000});
+    for (auto& loop : state_.flow.loops)
+      loop = std::bit_cast<xenos::LoopConstant>(uint32_t(random()));
+    const bool is_pixel = i % 2;
+    const GuestShader noise(is_pixel ? ShaderType::kPixel : ShaderType::kVertex,
+                            RandomMicrocode(random),
+                            is_pixel ? GuestShader::PixelKey(1) : GuestShader::VertexKey());
+    if (!noise.translation().is_valid() || (!is_pixel && noise.shader().used_texture_mask()))
+      continue;
+    DeviceDraw draw(gpu_, {is_pixel ? full_screen : noise, is_pixel ? noise : nothing, 2, 2},
+                    state_);
+    ASSERT_TRUE(draw.has_pipeline()) << noise.shader().ucode_disassembly();
+    draw.Run();
+    ASSERT_EQ(gpu_->GetDeviceRemovedReason(), S_OK) << noise.shader().ucode_disassembly();
+  }
+}
+
 }  // namespace
 }  // namespace guest_shaders

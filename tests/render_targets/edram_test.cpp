@@ -9,6 +9,7 @@
 #include "captured_log.h"
 #include "device_edram.h"
 #include "trace_reader.h"
+#include "validation.h"
 #include "zub/core/flags.h"
 #include "zub/graphics/texture_formats.h"
 
@@ -69,6 +70,7 @@ class Edram : public testing::TestWithParam<Path> {
   static constexpr uint32_t kDestinationSize = 0x30000;
 
   void SetUp() override {
+    EXPECT_TRUE(test_device::BeginValidation());
     const Path& path = GetParam();
     for (const auto& [flag, value] : path.flags) ASSERT_TRUE(cvar::SetFlagByName(flag, value));
     cvar::SetFlagByName("render_target_path_d3d12",
@@ -83,6 +85,12 @@ class Edram : public testing::TestWithParam<Path> {
     edram.emplace(*gpu);
     FillAtRandom();
     expected_memory = edram->Download(kDestination, kDestinationSize);
+  }
+
+  void TearDown() override {
+    edram.reset();
+    gpu.reset();
+    EXPECT_EQ(test_device::ValidationComplaints(), "");
   }
 
   void FillAtRandom() {
@@ -125,14 +133,14 @@ class Edram : public testing::TestWithParam<Path> {
            << fmt::format("{:08X} at 0x{:X}, not {:08X}", word(found), at, word(expected));
   }
 
-  // Every format, in an order of this path's own. With every sample count, unless the targets are
-  // scaled and take long to make.
+  // Every format, in an order of this path's own. Targets take long to make: only the plain paths
+  // have each with every sample count.
   std::vector<GuestSurface> AllViews() {
+    const bool is_plain = GetParam().flags.empty() && !GetParam().scale.is_scaled();
     std::vector<GuestSurface> views;
     for (uint32_t turn = GetParam().scale.x; const auto& [format, texture] : kFormats) {
-      for (int i = GetParam().scale.is_scaled() ? 1 : 3; i > 0; --i) {
+      for (int i = is_plain ? 3 : 1; i > 0; --i)
         views.push_back({format, kSampleCounts[turn++ % 3]});
-      }
     }
     std::ranges::shuffle(views, random);
     return views;

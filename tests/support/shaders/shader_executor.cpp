@@ -276,6 +276,7 @@ class Executor {
         mask &= ~Passing(instruction, mask);
         return;
       case Opcode::kDiscard:
+        if (program_.stage != Stage::kPixel) return;
         for (size_t lane = 0; lane < lanes_.size(); ++lane) {
           if (Passing(instruction, mask) >> lane & 1) lanes_[lane].discarded = true;
         }
