@@ -126,10 +126,7 @@ void AddPillar(Shape& shape, Vec3 foot) {
   constexpr float kH = kPillarHeight;
   AddBox(shape, foot + kUp * 0.12f, {0.6f, 0.12f, 0.6f}, 2);
   AddTurned(shape, foot,
-            {{kR + 0.12f, kH - 0.16f},
-             {kR - 0.07f, kH - 0.42f},
-             {kR, 0.46f},
-             {kR + 0.12f, 0.24f}},
+            {{kR + 0.12f, kH - 0.16f}, {kR - 0.07f, kH - 0.42f}, {kR, 0.46f}, {kR + 0.12f, 0.24f}},
             12);
   AddBox(shape, foot + kUp * (kH - 0.08f), {0.58f, 0.08f, 0.58f}, 2);
 }
