@@ -27,7 +27,7 @@ constexpr uint32_t kSmallHeight = 152;
 
 // The console's largest picture. Larger ones are the title's doing, and so is mending this.
 constexpr PixelRect kGlowViewport = {0, 0, 1280, 720};
-constexpr float kGlowThreshold = 0.62f;
+constexpr float kGlowThreshold = 0.74f;
 
 struct State {
   Surface small;
