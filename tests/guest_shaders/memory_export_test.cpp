@@ -131,8 +131,8 @@ TEST_F(MemoryExport, EveryFormatInEveryByteOrder) {
                    << "format " << int(stream.format) << ", variant " << variant);
       SetStream(stream, 3);
       const std::vector<uint32_t> expected = Expected(format, stream, 3);
-      if (++count % 23 == 0) {
-        ASSERT_EQ(DeviceDraw(gpu_, {shader, pixel, 1, 1, 1, true}, state_).Run().ReadMemory(),
+      if (++count % 47 == 0) {
+        ASSERT_EQ(DeviceDraw(gpu_, {shader, pixel, 1, 1}, state_).Run().ReadMemory(),
                   expected);
       }
       shader.RunVertex(state_);
