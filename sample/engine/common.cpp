@@ -6,6 +6,7 @@
 #include "engine/dvars.h"
 #include "engine/game.h"
 #include "engine/menus.h"
+#include "engine/network.h"
 #include "engine/renderer.h"
 #include "engine/sound.h"
 #include "engine/system.h"
@@ -80,6 +81,7 @@ void Initialize(const char* command_line) {
   DB_LoadZone("common_mp", kCommonZone);
   R_Init();
   Snd_Init();
+  Net_Init();
   CL_Init();
   Game_Init();
   R_StartCommandBufferWorker();

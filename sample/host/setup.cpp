@@ -2,6 +2,7 @@
 
 #include <fmt/core.h>
 
+#include "zub/core/flags.h"
 #include "zub/core/log.h"
 #include "zub/core/log_config.h"
 #include "zub/filesystem/host_path_device.h"
@@ -27,6 +28,13 @@ void MountSaveFolder(zub::system::KernelState* kernel_state) {
   kernel_state->file_system()->RegisterSymbolicLink("save:", kDevice);
 }
 
+// The console's own port is one that ordinary users may not bind.
+void ChoosePort() {
+  if (!zub::cvar::IsFlagNonDefault("systemlink_base_port")) {
+    zub::cvar::SetFlagByName("systemlink_base_port", "21001");
+  }
+}
+
 void Greet() {
   const std::optional<std::filesystem::path> log = zub::LogFilePath();
   fmt::print(
@@ -41,6 +49,7 @@ void Greet() {
 
 void SetUpHost(zub::system::KernelState* kernel_state) {
   MountSaveFolder(kernel_state);
+  ChoosePort();
   Greet();
 }
 
