@@ -94,6 +94,7 @@ set(ZUB_RUNTIME_ROOMS ${ZUB_CORE_ROOMS}
   zub_image
   zub_guest
   zub_system
+  zub_presence
   platform_network
   zub_net
   zub_kernel)

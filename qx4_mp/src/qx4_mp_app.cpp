@@ -1,9 +1,11 @@
 #include "qx4_mp_app.h"
 
 #include "platform/modules.h"
+#include "qx4_map_names.h"
 #include "qx4_mp_init.h"
 #include "zub/core/flags.h"
 #include "zub/core/log.h"
+#include "zub/presence/presence_client.h"
 
 namespace {
 
@@ -27,7 +29,9 @@ std::unique_ptr<zub::ui::WindowedApp> CreateQx4MpApp(zub::ui::WindowedAppContext
 zub::ui::AppCreator GetTitleAppCreator() { return CreateQx4MpApp; }
 
 Qx4MpApp::Qx4MpApp(zub::ui::WindowedAppContext& app_context)
-    : ZubApp(&app_context, "qx4_mp", image_info, "") {}
+    : ZubApp(&app_context, "qx4_mp", image_info, "") {
+  zub::system::DiscordPresenceClient::Get().SetMapNames(kMapNames);
+}
 
 void Qx4MpApp::OnPreSetup(zub::RuntimeConfig& config) {
   if (!zub::cvar::GetFlagBool("qx4_d3d9")) return;

@@ -2,11 +2,21 @@
 
 #include <fmt/core.h>
 
+#include "zub/core/flags.h"
 #include "zub/core/log_config.h"
 
 namespace sample {
 
-void SetUpHost(zub::system::KernelState*) {
+namespace {
+
+// The console's own port is one that ordinary users may not bind.
+void ChoosePort() {
+  if (!zub::cvar::IsFlagNonDefault("systemlink_base_port")) {
+    zub::cvar::SetFlagByName("systemlink_base_port", "21001");
+  }
+}
+
+void Greet() {
   const std::optional<std::filesystem::path> log = zub::LogFilePath();
   fmt::print(
       "This is the sample game: W A S D walk, the mouse looks, a click throws, Escape is the "
@@ -14,6 +24,13 @@ void SetUpHost(zub::system::KernelState*) {
       "{}\n",
       log ? "The log is " + std::filesystem::absolute(*log).string() : "There is no log file.");
   std::fflush(stdout);
+}
+
+}  // namespace
+
+void SetUpHost(zub::system::KernelState*) {
+  ChoosePort();
+  Greet();
 }
 
 }  // namespace sample

@@ -1,4 +1,4 @@
-// The one part of the sample that is host code: it greets the player before the game starts.
+// The one part of the sample that is host code: what it asks of the runtime before it starts.
 #pragma once
 
 namespace zub::system {

@@ -37,7 +37,7 @@ std::vector<std::string> Start(std::vector<std::string> arguments) {
   arguments.insert(arguments.begin(), "program");
   std::vector<char*> argv;
   for (std::string& argument : arguments) argv.push_back(argument.data());
-  return Init(argv.size(), argv.data());
+  return Init(argv.size(), argv.data()).value_or(std::vector<std::string>{"help"});
 }
 
 TEST(Flags, TextsSetThemByTheRulesOfTheirTypes) {
@@ -134,7 +134,6 @@ TEST(CommandLine, OneBadOptionDoesNotTakeTheOthersWithIt) {
   } cases[] = {
       {{"--t_int", "7", "file", "--t_text"}, "cvar: CLI11  parse error: "},
       {{"--t_int=7", "--t_bool=perhaps", "file"}, "cvar: CLI11  parse error: "},
-      {{"-h", "--t_int=7", "file"}, "cvar: CLI11  parse error: "},
       {{"--t_large=many", "--t_int=7", "file"},
        "[warning] [core] Command line: failed to parse --t_large=many"},
       {{"--t_ranged=5000", "--t_int=7", "file"},
@@ -149,6 +148,13 @@ TEST(CommandLine, OneBadOptionDoesNotTakeTheOthersWithIt) {
     EXPECT_EQ(std::count(output.begin(), output.end(), '\n'), 1) << output;
     EXPECT_EQ(FLAGS(t_int), 7);
   }
+}
+
+TEST(CommandLine, ListsTheFlagsForWhoAsks) {
+  testing::internal::CaptureStdout();
+  EXPECT_THAT(Start({"--t_int=7", "--help"}), ElementsAre("help"));
+  EXPECT_THAT(testing::internal::GetCapturedStdout(),
+              testing::HasSubstr("  --t_ranged=35\n      "));
 }
 
 TEST(CommandLine, BeatsTheEnvironmentAndThatTheFile) {
@@ -210,12 +216,12 @@ TEST(ConfigFile, ReadsBackWhatItWrote) {
 TEST(ConfigFile, OneBadLineDoesNotTakeTheOthersWithIt) {
   WriteText("config.toml",
             "t_int = 5.0\nt_ranged = 5000\nunknown = 1\nt_text = [1]\n"
-            "[t]\ndouble = 30\nlarge = 8\n");
+            "[t]\ndouble = 30\nlarge = 8\n[log.levels]\ngpu = \"debug\"\n");
   CaptureStderr();
   LoadConfig("config.toml");
   EXPECT_EQ(GetCapturedStderr(),
             "[warning] [core] Flag 't_ranged': value 5000 exceeds max (1000)\n"
-            "[warning] [core] Config: unknown cvar 't_ranged'\n"
+            "[warning] [core] Config: '5000' is no value for 't_ranged'\n"
             "[warning] [core] Config: unsupported type for key 't_text'\n"
             "[warning] [core] Config: unknown cvar 'unknown'\n");
   EXPECT_EQ(FLAGS(t_int), 5);

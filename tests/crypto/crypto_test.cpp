@@ -5,6 +5,7 @@
 #include "hex.h"
 #include "zub/core/aes.h"
 #include "zub/core/digest.h"
+#include "zub/core/processor.h"
 
 namespace {
 
@@ -20,7 +21,17 @@ std::string HashInPieces(const std::string& message, size_t piece) {
   return ToHex(hash.Finish());
 }
 
-TEST(Digests, MatchTheStandard) {
+// The parameter says whether the processor's own instructions may be used.
+class Crypto : public testing::TestWithParam<bool> {
+ protected:
+  Crypto() {
+    zub::HostProcessor() =
+        GetParam() ? zub::ProcessorFeatures{} : zub::ProcessorFeatures{false, false};
+  }
+};
+INSTANTIATE_TEST_SUITE_P(, Crypto, testing::Bool());
+
+TEST_P(Crypto, DigestsMatchTheStandard) {
   const std::string two_blocks = "abcdbcdecdefdefgefghfghighijhijkijkljklmklmnlmnomnopnopq";
   const struct {
     std::string message;
@@ -44,7 +55,7 @@ TEST(Digests, MatchTheStandard) {
   }
 }
 
-TEST(Aes, MatchesTheStandardForEveryKeySize) {
+TEST_P(Crypto, AesMatchesTheStandardForEveryKeySize) {
   const auto plain = FromHex("00112233445566778899aabbccddeeff");
   const auto key = FromHex("000102030405060708090a0b0c0d0e0f101112131415161718191a1b1c1d1e1f");
   const struct {
@@ -79,7 +90,7 @@ TEST(Aes, MatchesTheStandardForEveryKeySize) {
   EXPECT_EQ(block, plain);
 }
 
-TEST(Aes, ChainsBlocks) {
+TEST_P(Crypto, AesChainsBlocks) {
   const auto key = FromHex("2b7e151628aed2a6abf7158809cf4f3c");
   const auto vector = FromHex("000102030405060708090a0b0c0d0e0f");
   const auto plain = FromHex(

@@ -188,6 +188,17 @@ TEST_F(ImageLoader, SaysWhyItRefusesAnImage) {
   const uint32_t security = LoadBig<uint32_t>(&plain[16]);
   Image elsewhere = SomeImage();
   elsewhere.base = 0x12340000;
+  const auto with_tls = [](image_writer::Tls tls) {
+    Image changed = SomeImage();
+    changed.tls = tls;
+    return WriteImage(changed);
+  };
+  // In place of the first word of the header that holds `old_value`.
+  const auto with_other = [&](uint32_t old_value, uint32_t value) {
+    size_t offset = 0;
+    while (LoadBig<uint32_t>(&plain.at(offset)) != old_value) offset += 4;
+    return with_word(plain, offset, value);
+  };
 
   const struct {
     const char* reason;
@@ -200,6 +211,12 @@ TEST_F(ImageLoader, SaysWhyItRefusesAnImage) {
       {"its header is broken", with_word(plain, 20, 0xFFFFFFFF)},
       {"its size is none of an image", with_word(plain, security + 4, 0xFFFFFFFF)},
       {"it is a patch of another image", with_word(plain, 4, 0x11)},
+      {"its entry point lies outside it", with_word(plain, security + 4, 1)},
+      {"its headers name different entry points", with_other(0x82020010, 0x82020040)},
+      {"an import from xboxkrnl.exe lies outside it", with_other(0x82010004, 0)},
+      {"its thread-local storage is too large", with_tls({0x01000000, 0, 0, 0})},
+      {"its thread-local storage is too large", with_tls({64, 0, 0x01000000, 0})},
+      {"its thread-local data lies outside it", with_tls({64, 0, 0x1000, 0x1000})},
       {"it is cut short", {plain.begin(), plain.end() - 1}},
       {"it is cut short", {packed.begin(), packed.end() - 1}},
       {"its data is damaged", with_word(packed, packed.size() - 8, 0x12345678)},

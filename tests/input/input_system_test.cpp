@@ -86,5 +86,14 @@ TEST(InputExports, CheckTheirArgumentsAndKnowTheFirstUserWithoutAPad) {
   EXPECT_EQ(*user, 0u);
 }
 
+TEST(InputExports, OtherUsersHaveNoDeviceContext) {
+  test::GuestKernel kernel;
+  kernel.Run([&] {
+    const RecompiledFunction ask = kernel.FindExport("XamUserGetDeviceContext");
+    EXPECT_EQ(kernel.CallForWholeResult(ask, 0x1FF, 0, test::kNull), 0u);
+    EXPECT_EQ(kernel.CallForWholeResult(ask, 0x100, 0, test::kNull), 0xFFFFFFFF8007048F);
+  });
+}
+
 }  // namespace
 }  // namespace zub::input

@@ -5,10 +5,9 @@
 
 #include <bit>
 
+#include "captured_log.h"
 #include "flat_guest.h"
 #include "hex.h"
-#include "zub/core/log_capture.h"
-#include "zub/core/log_config.h"
 
 using Handler = void(PPCContext&, uint8_t*);
 extern "C" Handler __imp__sprintf, __imp__swprintf, __imp__vsprintf, __imp__vswprintf,
@@ -189,18 +188,12 @@ TEST_F(FormatTest, WideText) {
 }
 
 TEST_F(FormatTest, DebugOutputIsLoggedWithoutItsLineEnd) {
-  const auto sink = std::make_shared<zub::LogCaptureSink>();
-  sink->set_pattern("%v");
-  zub::AddLogSink(sink);
+  zub::test::CapturedLog log;
   EXPECT_EQ(guest.Call(__imp__DbgPrint, {guest.Place("hello %d\n  "), 5}), 0u);
   EXPECT_EQ(guest.Call(__imp__DbgPrint, {guest.Place("\n")}), 0u);
   EXPECT_EQ(guest.Call(__imp__DbgPrint, {guest.Place("x%")}), 0u);
   EXPECT_EQ(guest.Call(__imp__DbgPrint, {0}), 0u);
-  std::vector<zub::CapturedLogEntry> entries;
-  sink->Snapshot(entries);
-  ASSERT_EQ(entries.size(), 2u);
-  EXPECT_EQ(entries[0].text, "DbgPrint: hello 5");
-  EXPECT_EQ(entries[1].text, "DbgPrint: ");
+  EXPECT_THAT(log.Take(), ElementsAre("DbgPrint: hello 5", "DbgPrint: "));
 }
 
 }  // namespace

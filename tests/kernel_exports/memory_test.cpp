@@ -115,6 +115,8 @@ TEST_F(MemoryExports, PhysicalMemory) {
     const uint32_t large = allocate(1, kReadWrite | kLarge, 0x01FFFFFF);
     EXPECT_GE(large, 0xA0000000u);
     EXPECT_LT(large, 0xA2000000u);
+    EXPECT_EQ(guest.Call("MmGetPhysicalAddress", allocate(1, kReadWrite, 0x0FFFFFFF)), 0x0FFFF000u);
+    EXPECT_EQ(allocate(0x20000, kReadWrite | kLarge, 0x0900FFFE), 0xA8FE0000u);
     EXPECT_GE(allocate(1, kReadWrite | 0x80000000, 0xFFFFFFFF), 0xC0000000u);
     EXPECT_EQ(allocate(1, 1, 0xFFFFFFFF), 0u);
     EXPECT_EQ(allocate(0xFFFFFFFF, kReadWrite, 0xFFFFFFFF), 0u);

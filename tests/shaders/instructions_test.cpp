@@ -1,6 +1,7 @@
 // Every instruction on the device and on the executor, with the same inputs.
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <bit>
 #include <cmath>
 #include <string>
@@ -68,6 +69,10 @@ constexpr Case kCases[] = {
     {"div r1, r5, r2", Check::kClose},
     {"min r1, r2, r3", Check::kFloat},
     {"max r1, r2, r3", Check::kFloat},
+    // The pair that the device makes one question of, and two that only look like it.
+    {"min r1.xzw, |r2|, |r4|\neq r1.xzw, r1, l(0.0)", Check::kFloat},
+    {"min r1, |r2|, |r4|\neq r1, r1.wzyx, l(0.0)", Check::kFloat},
+    {"min r1, |r2|, r4\neq r1, r1, l(0.0)", Check::kFloat},
     {"dp2 r1, r2, r3", Check::kClose},
     {"dp4 r1.xw, r5, r5.wzyx", Check::kClose},
     {"eq r1, r2, r2"},

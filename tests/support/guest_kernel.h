@@ -131,6 +131,11 @@ class GuestKernel {
   }
   template <class... Arguments>
   uint32_t Call(RecompiledFunction handler, Arguments... arguments) {
+    return static_cast<uint32_t>(CallForWholeResult(handler, arguments...));
+  }
+  // With the upper half of r3, which guests compare too.
+  template <class... Arguments>
+  uint64_t CallForWholeResult(RecompiledFunction handler, Arguments... arguments) {
     PPCContext& context = *system::GuestThreadState::Current()->context();
     const PPCContext saved = context;
     const std::vector<uint32_t> words = {Word(arguments)...};
@@ -144,7 +149,7 @@ class GuestKernel {
       }
     }
     handler(context, memory.virtual_membase());
-    const uint32_t result = context.r3.u32;
+    const uint64_t result = context.r3.u64;
     context = saved;
     return result;
   }

@@ -143,8 +143,8 @@ XAM_TEST_ON(Saver, Content, ThatIsOpenIsKeptAndClosesWithItsFiles) {
   Call("NtOpenFile", handles + 4, 0x80100000, NewAttributes("game:\\title.xex"), status, 0x60);
   EXPECT_EQ(Call("NtWriteFile", WordAt(handles), 0, 0, 0, status, NewText("new"), 3, kNull), 0);
   EXPECT_EQ(Close(), 0);
-  EXPECT_EQ(Call("NtClose", WordAt(handles)), X_STATUS_INVALID_HANDLE);
-  EXPECT_EQ(Call("NtClose", WordAt(handles + 4)), 0);
+  EXPECT_FALSE(kernel_state->object_table()->ObjectRefForHandle(WordAt(handles)));
+  EXPECT_TRUE(kernel_state->object_table()->ObjectRefForHandle(WordAt(handles + 4)));
   EXPECT_EQ(ReadFile("save:\\data"), "none");
   EXPECT_EQ(Load("slot"), "new");
 }

@@ -62,7 +62,7 @@ class Dialogs : public OverlayFixture {
   auto StartMessageBox(std::u16string_view text, uint32_t out, uint32_t request = kNull) {
     const uint32_t label = title.NewWideText(u"a##b").guest_address();
     return title.Start([=, this, text = title.NewWideText(text)] {
-      title.Call("XamShowMessageBoxUI", 0, kNull, text, 3, title.NewWords({label, label, 0}), 0, 0,
+      title.Call("XamShowMessageBoxUI", 0, kNull, text, 3, title.NewWords({0, label, label}), 0, 0,
                  out, request);
     });
   }

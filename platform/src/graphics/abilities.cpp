@@ -86,6 +86,7 @@ Abilities AbilitiesOf(VkPhysicalDevice device) {
                           core.sparseResidencyAliased && !misreads_sparse_buffers,
       .ordered_views = HasExtension(extensions, VK_EXT_FRAGMENT_SHADER_INTERLOCK_EXTENSION_NAME) &&
                        HasOrderedViews(device),
+      .unaligned_blocks = true,
       .checks_buffer_bounds = robustness.robustBufferAccess2 != 0,
       .checks_image_bounds = robustness.robustImageAccess2 != 0,
       .keeps_special_floats = driver.shaderSignedZeroInfNanPreserveFloat32 != 0,

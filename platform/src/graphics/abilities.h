@@ -21,6 +21,7 @@ struct Abilities {
   bool descriptor_arrays;
   bool reserved_buffers;
   bool ordered_views;
+  bool unaligned_blocks;  // every driver has them; tests deny it to see callers decompress
 
   // Without these the driver decides what callers see, and the hardware mostly does as documented.
   bool checks_buffer_bounds;

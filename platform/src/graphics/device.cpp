@@ -149,8 +149,8 @@ HRESULT Device::CheckFeatureSupport(D3D12_FEATURE feature, void* data, UINT size
         return S_OK;
       });
     case D3D12_FEATURE_D3D12_OPTIONS8:
-      return Fill<D3D12_FEATURE_DATA_D3D12_OPTIONS8>(data, size, [](auto& options) {
-        options = {.UnalignedBlockTexturesSupported = TRUE};
+      return Fill<D3D12_FEATURE_DATA_D3D12_OPTIONS8>(data, size, [&](auto& options) {
+        options = {.UnalignedBlockTexturesSupported = abilities.unaligned_blocks};
         return S_OK;
       });
   }

@@ -2,6 +2,7 @@
 
 #include "game_folder.h"
 #include "zub/app/zub_app.h"
+#include "zub/core/command_line.h"
 #include "zub/core/host_files.h"
 #include "zub/core/log.h"
 #include "zub/core/threading.h"
@@ -25,6 +26,12 @@ bool Refuse(const std::string& reason) {
   return false;
 }
 
+// The first start stores its command line, so a later one may have a folder that nobody named.
+std::string GameFolderSource(const PathConfig& paths) {
+  if (!cvar::IsFlagNonDefault("game_data_root") || cvar::IsSetAtStart("game_data_root")) return {};
+  return fmt::format("\nThe folder is game_data_root in {}", PathToUtf8(paths.config_path));
+}
+
 }  // namespace
 
 bool ZubApp::ConstructRuntime(const PathConfig& paths) {
@@ -41,11 +48,12 @@ bool ZubApp::ConstructRuntime(const PathConfig& paths) {
           "directory. Run from a directory containing {0} or a child folder containing it.",
           PathToUtf8(marker)));
     }
-    game_folder = *found;
+    game_folder = paths_.game_data_root = *found;
     ZUB_INFO(Core, "Auto-detected game directory: {}", PathToUtf8(game_folder));
   }
   if (!IsHostFolder(game_folder)) {
-    return Refuse(fmt::format("--game_data_root does not exist: {}", PathToUtf8(game_folder)));
+    return Refuse(fmt::format("--game_data_root does not exist: {}", PathToUtf8(game_folder)) +
+                  GameFolderSource(paths_));
   }
 
   runtime_ = std::make_unique<Runtime>(game_folder, paths.user_data_root, paths.update_data_root,
@@ -81,7 +89,8 @@ bool ZubApp::ConstructRuntime(const PathConfig& paths) {
 
 bool ZubApp::LoadTitle(const std::string& entry_path, const std::filesystem::path& host_path) {
   if (!IsHostFile(host_path)) {
-    return Refuse(fmt::format("Entrypoint XEX not found: {}", PathToUtf8(host_path)));
+    return Refuse(fmt::format("Entrypoint XEX not found: {}", PathToUtf8(host_path)) +
+                  GameFolderSource(paths_));
   }
   const X_STATUS status = runtime_->LoadXexImage(entry_path);
   if (XFailed(status)) {

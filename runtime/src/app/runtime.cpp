@@ -14,6 +14,7 @@
 #include "zub/memory/memory.h"
 #include "zub/net/system_link.h"
 #include "zub/net/web_client.h"
+#include "zub/presence/presence_client.h"
 #include "zub/system/audio_system.h"
 #include "zub/system/graphics_system.h"
 #include "zub/system/input_system.h"
@@ -60,6 +61,7 @@ X_STATUS Runtime::Setup(const PPCImageInfo& image_info, RuntimeConfig config) {
   ZUB_DEBUG(Sys, "Runtime setup complete (code: {:08X}-{:08X}, image: {:08X}-{:08X})",
             image_info.code_base, image_info.code_base + image_info.code_size,
             image_info.image_base, image_info.image_base + image_info.image_size);
+  system::DiscordPresenceClient::Get().ResetToMenus();
   return X_STATUS_SUCCESS;
 }
 
@@ -191,6 +193,7 @@ void Runtime::Shutdown() {
   if (is_set_up) {
     system::ShutdownBroadcastBridge();
     system::XLiveWebClient::Get().Shutdown(kernel_state_.get());
+    system::DiscordPresenceClient::Get().Shutdown();
   }
   if (graphics_system_) graphics_system_->Shutdown();
   if (audio_system_) audio_system_->Shutdown();

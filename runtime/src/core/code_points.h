@@ -3,6 +3,7 @@
 
 #include <utf8.h>
 
+#include <cstdint>
 #include <string_view>
 
 namespace zub::utf8 {

@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <cstdio>
 #include <cstdlib>
+#include <map>
 
 #include "flag_registry.h"
 #include "zub/core/log.h"
@@ -30,6 +31,7 @@ void SetFromCommandLine(const std::string& name, const std::string& value) {
 
 void DeclareOptions(CLI::App& app) {
   app.allow_extras();
+  app.set_help_flag();
   for (const FlagEntry& flag : AllFlags()) {
     const std::string name = flag.name;
     if (flag.type == FlagType::kBool) {
@@ -51,8 +53,6 @@ bool Parse(CLI::App& app, Arguments arguments, Arguments& leftovers, std::string
   std::reverse(arguments.begin(), arguments.end());  // the order that the library takes
   try {
     app.parse(std::move(arguments));
-  } catch (const CLI::CallForHelp& request) {
-    error = request.what();  // all options have been applied before
   } catch (const std::exception& problem) {
     error = problem.what();
     return false;
@@ -71,6 +71,20 @@ void ParseOneByOne(CLI::App& app, const Arguments& arguments, Arguments& leftove
   }
 }
 
+void PrintHelp(std::string_view program) {
+  std::map<std::string_view, std::map<std::string_view, const FlagEntry*>> categories;
+  for (const FlagEntry& flag : AllFlags()) {
+    if (flag.type != FlagType::kCommand) categories[flag.category][flag.name] = &flag;
+  }
+  fmt::print("Usage: {} [--<flag>=<value> ...]\n", program);
+  for (const auto& [category, flags] : categories) {
+    fmt::print("\n{}:\n", category);
+    for (const auto& [name, flag] : flags) {
+      fmt::print("  --{}={}\n      {}\n", name, flag->default_value, flag->description);
+    }
+  }
+}
+
 std::string EnvironmentName(const std::string& flag) {
   std::string name = "ZUB_" + flag;
   for (char& letter : name) {
@@ -81,8 +95,12 @@ std::string EnvironmentName(const std::string& flag) {
 
 }  // namespace
 
-std::vector<std::string> Init(int argc, char** argv) {
+std::optional<std::vector<std::string>> Init(int argc, char** argv) {
   const Arguments arguments(argv + std::min(argc, 1), argv + argc);
+  if (std::ranges::any_of(arguments, [](auto& each) { return each == "--help" || each == "-h"; })) {
+    PrintHelp(argv[0]);
+    return std::nullopt;
+  }
   CLI::App app;
   DeclareOptions(app);
 
@@ -117,6 +135,11 @@ void ApplyEnvironment() {
     if (option != registry.command_line.end()) flag.parse(option->second);
   }
   if (count) ZUB_INFO(Core, "Applied {} environment variable override(s)", count);
+}
+
+bool IsSetAtStart(std::string_view name) {
+  const FlagRegistry& registry = GetFlagRegistry();
+  return registry.command_line.contains(name) || registry.environment.contains(name);
 }
 
 void ApplyStoredOverrides(const OverrideMap& overrides, std::string_view source) {

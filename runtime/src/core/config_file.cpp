@@ -86,7 +86,7 @@ std::string FormatBound(const std::optional<double>& bound, const char* unbounde
 }
 
 void WriteBanner(std::string& text, const std::string& category) {
-  const std::string line = "# " + std::string(77, '=') + "\n";
+  const std::string line = fmt::format("# {:=<77}\n", "");
   if (!text.empty()) text += '\n';
   text += line + "# " + (category.empty() ? "Uncategorized" : category) + "\n" + line + "\n";
 }
@@ -159,6 +159,8 @@ void ApplyValue(const std::string& name, const toml::node& node) {
   }
   if (SetFlagByName(name, value)) {
     ZUB_DEBUG(Core, "Config: {} = {}", name, value);
+  } else if (FindFlag(name)) {
+    ZUB_WARN(Core, "Config: '{}' is no value for '{}'", value, name);
   } else {
     ZUB_WARN(Core, "Config: unknown cvar '{}'", name);
   }
@@ -168,7 +170,8 @@ void ApplyTomlTable(const toml::table& table, const std::string& prefix) {
   for (const auto& [key, node] : table) {
     const std::string name = prefix.empty() ? std::string(key) : prefix + "_" + std::string(key);
     if (const toml::table* inner = node.as_table()) {
-      ApplyTomlTable(*inner, name);
+      // The levels of single log categories are no flags.
+      if (name != "log_levels") ApplyTomlTable(*inner, name);
     } else {
       ApplyValue(name, node);
     }
@@ -243,7 +246,7 @@ void SaveConfig(const std::filesystem::path& path) {
     if (filesystem::ReplaceFile(path, std::string(kHeader) + body + kept)) {
       ZUB_INFO(Core, "Saved config to {}", path.string());
     } else {
-      ZUB_ERROR(Core, "SaveConfig: failed to write {}", path.string());
+      ZUB_ERROR(Core, "SaveConfig: failed to open {}", path.string());
     }
   } catch (const std::exception& error) {
     ZUB_ERROR(Core, "SaveConfig: {}", error.what());

@@ -1,6 +1,7 @@
 #include "names.h"
 
 #include <algorithm>
+#include <cstdint>
 
 #include "zub/core/text.h"
 

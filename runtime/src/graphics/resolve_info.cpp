@@ -29,6 +29,7 @@ using xenos::MsaaSamples;
 using xenos::TextureFormat;
 
 constexpr uint32_t kLargestResolveSide = 0x3FF8;
+constexpr uint32_t kOtherBankOffset = texture_layout::TiledOffset3D(0, 8, 0, 0, 0, 0);
 
 struct Region {
   uint32_t left;
@@ -154,6 +155,8 @@ void LocateDestination(ResolveInfo& info, const RegisterFile& regs, const Region
             : texture_layout::TiledExtent2D(region.right, region.bottom, size.pitch, size_log2);
   info.dest_range_start =
       address_of(RoundDown(region.left, kTileSize), RoundDown(region.top, kTileSize), slice);
+  // Every other slab of slices has its banks exchanged: its first texel is not the lowest.
+  if (is_3d && slice >= texture_layout::kTileDepth) info.dest_range_start -= kOtherBankOffset;
   info.dest_range_length = base + extent - info.dest_range_start;
 }
 

@@ -106,9 +106,9 @@ std::string Load(const ImageLoaderServices& services, std::string_view path,
   }
   if (!error.empty()) return error;
   if (patch) ZUB_INFO(Sys, "{} is patched with {}", path, patch->absolute_path());
-  if (services.export_tables) image->SetupLibraryImports(*services.export_tables);
-  *out_image = std::move(image);
-  return {};
+  if (services.export_tables) error = image->SetupLibraryImports(*services.export_tables);
+  if (error.empty()) *out_image = std::move(image);
+  return error;
 }
 
 }  // namespace

@@ -50,19 +50,36 @@ std::string XexModule::Load(Bytes header,
   if (!error.empty()) return error;
   // They may have been somebody else's.
   std::ranges::fill(pages.subspan(recorded_size()), 0);
-  ReadPeHeaders();
+  error = ReadPeHeaders();
+  return error.empty() ? CheckHeaderFields() : error;
+}
+
+// Threads and the kernel take these as they stand.
+std::string XexModule::CheckHeaderFields() const {
+  if (entry_point_ && entry_point_ - base_address() >= recorded_size()) {
+    return "its entry point lies outside it";
+  }
+  const auto* tls = RecordAt<TlsDescription>(FindFieldRecord(header_, kTls), 0);
+  if (!tls) return {};
+  if (tls->data_size + uint64_t{tls->slot_count} * sizeof(be_u32) > TlsDescription::kLargestBlock) {
+    return "its thread-local storage is too large";
+  }
+  const uint32_t copied = std::min<uint32_t>(tls->raw_data_size, tls->data_size);
+  if (copied && !Translate(tls->raw_data_address, copied)) {
+    return "its thread-local data lies outside it";
+  }
   return {};
 }
 
 uint32_t XexModule::recorded_size() const { return FindSecurityInformation(header_)->image_size; }
 
 // Images need not have these headers; what is broken in them is left out.
-void XexModule::ReadPeHeaders() {
+std::string XexModule::ReadPeHeaders() {
   const Bytes image(Translate(base_address(), image_size()), image_size());
   const auto* dos = RecordAt<pe::DosHeader>(image, 0);
-  if (!dos || dos->magic != pe::kDosMagic) return;
+  if (!dos || dos->magic != pe::kDosMagic) return {};
   const auto* file = RecordAt<pe::FileHeader>(image, dos->pe_offset);
-  if (!file || file->magic != pe::kPeMagic) return;
+  if (!file || file->magic != pe::kPeMagic) return {};
 
   const uint64_t optional_header = uint64_t{dos->pe_offset} + sizeof(pe::FileHeader);
   for (const auto& section : RecordsAt<pe::SectionHeader>(
@@ -79,6 +96,11 @@ void XexModule::ReadPeHeaders() {
   const bool has_exports = file->optional_header_size >= pe::kExportDirectory + 8 &&
                            directory_count && *directory_count && exports && *exports;
   if (has_exports) ReadExports(*exports);
+
+  const auto* entry = RecordAt<uint32_t>(image, optional_header + pe::kEntryPoint);
+  const bool disagree =
+      IsExecutable() && entry && *entry && base_address() + *entry != entry_point_;
+  return disagree ? "its headers name different entry points" : "";
 }
 
 void XexModule::ReadExports(uint32_t address) {
@@ -128,10 +150,10 @@ bool XexModule::FindResource(std::string_view name, uint32_t* out_address,
   return false;
 }
 
-void XexModule::SetupLibraryImports(const ExportTableSet& export_tables) {
+std::string XexModule::SetupLibraryImports(const ExportTableSet& export_tables) {
   const Bytes record = FindFieldRecord(header_, kImports);
   const auto* tables = RecordAt<ImportTables>(record, 0);
-  if (!tables || tables->names_size > record.size() - sizeof(ImportTables)) return;
+  if (!tables || tables->names_size > record.size() - sizeof(ImportTables)) return {};
   const std::vector<std::string_view> names =
       ReadNames(record.subspan(sizeof(ImportTables), tables->names_size));
 
@@ -141,11 +163,16 @@ void XexModule::SetupLibraryImports(const ExportTableSet& export_tables) {
     if (!library || library->size < sizeof(ImportLibrary)) break;
     const size_t name = library->name_index & 0xFF;
     if (name < names.size() && utf8::is_valid(names[name].begin(), names[name].end())) {
-      ImportFrom(export_tables, names[name],
-                 RecordsAt<be_u32>(record, offset + sizeof(ImportLibrary), library->import_count));
+      const auto imports =
+          RecordsAt<be_u32>(record, offset + sizeof(ImportLibrary), library->import_count);
+      if (!std::ranges::all_of(imports, [&](uint32_t place) { return Translate(place, 4); })) {
+        return fmt::format("an import from {} lies outside it", names[name]);
+      }
+      ImportFrom(export_tables, names[name], imports);
     }
     offset += library->size;
   }
+  return {};
 }
 
 void XexModule::ImportFrom(const ExportTableSet& export_tables, std::string_view library,

@@ -22,7 +22,7 @@ class XexModule final : public PlacedImage {
 
   // Writes the addresses of the console's variables into the image. Functions are bound by the
   // recompiled code.
-  void SetupLibraryImports(const ExportTableSet& export_tables);
+  std::string SetupLibraryImports(const ExportTableSet& export_tables);
 
   bool IsExecutable() const override { return flags_ & executable::kTitle; }
   bool IsLibrary() const override { return flags_ & executable::kLibrary; }
@@ -40,7 +40,8 @@ class XexModule final : public PlacedImage {
     uint32_t address;
   };
 
-  void ReadPeHeaders();
+  std::string ReadPeHeaders();
+  std::string CheckHeaderFields() const;
   void ReadExports(uint32_t address);
   void ImportFrom(const ExportTableSet& export_tables, std::string_view library,
                   std::span<const be_u32> imports);

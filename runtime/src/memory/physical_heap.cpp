@@ -145,10 +145,11 @@ bool PhysicalHeap::Release(uint32_t address, uint32_t* out_region_size) {
   Outcome unpinned;
   {
     const GlobalLock global_lock = AcquireGlobalMutex();
-    if (region_base == address) EndWatches(address, region_size, true);
-    std::lock_guard lock(heap_mutex_);
     freed = parent_heap_->FreeRegion(PhysicalAddressOf(address), out_region_size);
-    if (!freed.error) unpinned = FreeRegion(address, out_region_size);
+    if (!freed.error) {
+      EndWatches(address, region_size, true);
+      unpinned = FreeRegion(address, out_region_size);
+    }
   }
   if (!Report(freed)) return Report({"PhysicalHeap::Release failed due to parent heap failure"});
   return Report(unpinned);
@@ -161,7 +162,9 @@ bool PhysicalHeap::Protect(uint32_t address, uint32_t size, uint32_t protect,
   Outcome outcome;
   {
     const GlobalLock global_lock = AcquireGlobalMutex();
-    if (ToPageAccess(protect) == PageAccess::kReadWrite) EndWatches(address, size, false);
+    if (protect & (kMemoryProtectWrite | kMemoryProtectWriteCombine)) {
+      EndWatches(address, size, false);
+    }
     std::lock_guard lock(heap_mutex_);
     granted =
         parent_heap_->ProtectPages(PhysicalAddressOf(address), size, protect, out_old_protect);

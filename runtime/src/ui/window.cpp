@@ -70,7 +70,9 @@ bool Window::Open() {
   has_focus_ = false;
   phase_ = Phase::kOpening;
   WindowDestructionReceiver receiver(this);
-  if (!OpenImpl()) {
+  const bool opened = OpenImpl();
+  if (receiver.IsWindowDestroyed()) return opened;
+  if (!opened) {
     phase_ = Phase::kClosed;
     return false;
   }
@@ -264,7 +266,9 @@ void Window::AttachPresenter(WindowPresenter* presenter) {
   if (!presenter) return;
   presenter_ = presenter;
   const uint32_t kinds = presenter->SupportedSurfaceKinds();
-  if (phase_ == Phase::kOpen) presenter_surface_ = MakeSurface(kinds);
+  std::unique_ptr<Surface> surface = phase_ == Phase::kOpen ? MakeSurface(kinds) : nullptr;
+  if (receiver.IsWindowDestroyed()) return;
+  presenter_surface_ = std::move(surface);
   presenter->AttachWindowSurfaceFromUIThread(this, presenter_surface_.get());
 }
 
@@ -277,10 +281,10 @@ void Window::ResetPresenterSurface(bool create) {
     presenter_surface_.reset();
   }
   if (!create || !presenter_ || phase_ != Phase::kOpen) return;
-  presenter_surface_ = MakeSurface(presenter_->SupportedSurfaceKinds());
-  if (presenter_surface_) {
-    presenter_->AttachWindowSurfaceFromUIThread(this, presenter_surface_.get());
-  }
+  std::unique_ptr<Surface> surface = MakeSurface(presenter_->SupportedSurfaceKinds());
+  if (receiver.IsWindowDestroyed() || !surface) return;
+  presenter_surface_ = std::move(surface);
+  presenter_->AttachWindowSurfaceFromUIThread(this, presenter_surface_.get());
 }
 
 bool Window::OnActualSizeUpdate(uint32_t width, uint32_t height,

@@ -29,7 +29,8 @@ void WindowedApp::TakePositionalArguments(const std::vector<std::string>& argume
 
 int RunWindowedApp(int argc, char** argv, AppCreator create_app,
                    const DesktopOpener& open_desktop) {
-  const std::vector<std::string> arguments = cvar::Init(argc, argv);
+  const std::optional<std::vector<std::string>> arguments = cvar::Init(argc, argv);
+  if (!arguments) return 0;
   cvar::ApplyEnvironment();
   EnsureEarlyLogging();
 
@@ -41,7 +42,7 @@ int RunWindowedApp(int argc, char** argv, AppCreator create_app,
   }
   HostAppContext app_context(std::move(desktop));
   const std::unique_ptr<WindowedApp> app = create_app(app_context);
-  app->TakePositionalArguments(arguments);
+  app->TakePositionalArguments(*arguments);
 
   const int exit_code = Initialize(*app) ? app_context.RunMessagePump() : 1;
   app_context.RunPendingUIFunctions(false);

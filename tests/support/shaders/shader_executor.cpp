@@ -276,6 +276,7 @@ class Executor {
         mask &= ~Passing(instruction, mask);
         return;
       case Opcode::kDiscard:
+        if (program_.stage != Stage::kPixel) return;
         for (size_t lane = 0; lane < lanes_.size(); ++lane) {
           if (Passing(instruction, mask) >> lane & 1) lanes_[lane].discarded = true;
         }
@@ -619,7 +620,7 @@ class Executor {
     const auto& operands = instruction.operands;
     const uint32_t id = operands[0].indices[0].value;
     const uint32_t address = Read(lane, operands[1], 0, true);
-    if (instruction.opcode == Opcode::kCutStream) return;
+    if (instruction.opcode == Opcode::kCutStream || lanes_[lane].discarded) return;
     if (instruction.opcode == Opcode::kStoreUavTyped) {
       auto& texels = resources_.typed_outputs[id].texels;
       if (address >= texels.size()) return;
@@ -628,8 +629,10 @@ class Executor {
     }
     auto& words = resources_.raw_outputs[id];
     uint32_t word = address >> 2;
+    // The view of an atomic has no components.
+    const uint32_t mask = instruction.opcode == Opcode::kStoreRaw ? operands[0].mask : 1;
     for (uint32_t i = 0; i < 4; ++i) {
-      if (!(operands[0].mask >> i & 1)) continue;
+      if (!(mask >> i & 1)) continue;
       if (word < words.size()) {
         const uint32_t value = Read(lane, operands[2], i, true);
         if (instruction.opcode == Opcode::kStoreRaw) words[word] = value;
@@ -637,7 +640,6 @@ class Executor {
         if (instruction.opcode == Opcode::kAtomicOr) words[word] |= value;
       }
       ++word;
-      if (instruction.opcode != Opcode::kStoreRaw) break;
     }
   }
 

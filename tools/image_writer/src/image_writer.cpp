@@ -85,6 +85,9 @@ void WritePeHeaders(const Image& image, Bytes& bytes) {
   file_header.magic = pe::kPeMagic;
   file_header.section_count = static_cast<uint16_t>(image.sections.size());
   file_header.optional_header_size = kOptionalHeaderSize;
+  if (image.entry_point) {
+    At<uint32_t>(bytes, kOptionalHeader + pe::kEntryPoint) = image.entry_point - image.base;
+  }
   At<uint32_t>(bytes, kOptionalHeader + pe::kDirectoryCount) = 16;
   if (!image.exports.empty()) {
     At<uint32_t>(bytes, kOptionalHeader + pe::kExportDirectory) = kExportsOffset;

@@ -81,7 +81,54 @@ constexpr bool IsDerivative(Opcode opcode) {
          opcode == Opcode::kDerivRtyCoarse;
 }
 
+bool IsSameTemp(const Operand& a, const Operand& b) {
+  return a.type == OperandType::kTemp && b.type == a.type &&
+         a.indices[0].value == b.indices[0].value;
+}
+
+bool AsksWhetherEitherIsZero(const Instruction& minimum, const Instruction& test) {
+  if (minimum.opcode != Opcode::kMin || test.opcode != Opcode::kEq || minimum.saturate)
+    return false;
+  const Operand& temp = minimum.operands[0];
+  const Operand& tested = test.operands[1];
+  const Operand& zero = test.operands[2];
+  const auto is_magnitude = [](const Operand& source) { return source.absolute && !source.negate; };
+  if (!is_magnitude(minimum.operands[1]) || !is_magnitude(minimum.operands[2]) || !temp.mask ||
+      !IsSameTemp(temp, test.operands[0]) || temp.mask != test.operands[0].mask ||
+      !IsSameTemp(temp, tested) || zero.type != OperandType::kImmediate) {
+    return false;
+  }
+  for (uint32_t i = 0; i < 4; ++i) {
+    if (temp.mask >> i & 1 && (tested.swizzle[i] != i || zero.immediate[zero.swizzle[i]]))
+      return false;
+  }
+  return true;
+}
+
 }  // namespace
+
+// Guest shaders ask this at every product. A CPU has neither free absolute values nor a minimum
+// that overlooks NaN, and would spend more on the question than on all the rest of their
+// arithmetic.
+bool Arithmetic::EmitEitherIsZero(const Instruction& first, const Instruction& second) {
+  if (!AsksWhetherEitherIsZero(first, second)) return false;
+  const Operand& destination = second.operands[0];
+  const uint32_t count = std::popcount(destination.mask);
+  // Denormals count as zero, as they do for the two instructions. Of comparisons of floats the
+  // driver's optimiser would make the minimum again.
+  const auto is_zero = [&](Operand source) {
+    constexpr uint32_t kExponent = 0x7F800000;
+    source.absolute = false;
+    const Id bits = operands_.Read(source, destination.mask, Kind::kUint);
+    const Id exponent =
+        b_.Emit(Op::OpBitwiseAnd, b_.Uint(count), {bits, b_.Constant(kExponent, count)});
+    return b_.Emit(Op::OpIEqual, b_.Bool(count), {exponent, b_.Constant(0u, count)});
+  };
+  const Id either = b_.Emit(Op::OpLogicalOr, b_.Bool(count),
+                            {is_zero(first.operands[1]), is_zero(first.operands[2])});
+  operands_.Write(destination, either, Kind::kBool, second.saturate);
+  return true;
+}
 
 void Arithmetic::Emit(const Instruction& instruction) {
   const Operand& destination = instruction.operands[0];

@@ -13,6 +13,8 @@ class Arithmetic {
       : b_(builder), program_(program), operands_(operands) {}
 
   void Emit(const Instruction& instruction);
+  // Both in one, if they are "min t, |a|, |b|" and "eq t, t, 0". False for any others.
+  bool EmitEitherIsZero(const Instruction& first, const Instruction& second);
 
  private:
   struct Value {

@@ -24,7 +24,12 @@ void Statements::Emit() {
       continue;
     }
     ++next_;
-    EmitOne(instruction);
+    if (next_ < program_.instructions.size() &&
+        arithmetic_.EmitEitherIsZero(instruction, program_.instructions[next_])) {
+      ++next_;
+    } else {
+      EmitOne(instruction);
+    }
   }
 }
 

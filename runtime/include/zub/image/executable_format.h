@@ -86,6 +86,8 @@ static_assert(offsetof(SecurityInformation, image_key) == 0x150);
 static_assert(sizeof(SecurityInformation) == 0x184);
 
 struct TlsDescription {
+  static constexpr uint32_t kLargestBlock = 0x1000000;  // of data and slots
+
   be_u32 slot_count;
   be_u32 raw_data_address;
   be_u32 data_size;

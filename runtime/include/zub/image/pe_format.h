@@ -29,6 +29,7 @@ struct FileHeader {
 static_assert(sizeof(FileHeader) == 24);
 
 // In the optional header. Addresses are relative to the image's base.
+inline constexpr size_t kEntryPoint = 16;
 inline constexpr size_t kDirectoryCount = 92;
 inline constexpr size_t kExportDirectory = 96;
 

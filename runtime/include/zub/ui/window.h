@@ -54,7 +54,11 @@ class Window {
    public:
     explicit WindowDestructionReceiver(Window* window)
         : window_(window), outer_(window->destruction_receivers_) {
+// GCC does not see that the destructor takes it back unless the window is gone.
+#pragma GCC diagnostic push
+#pragma GCC diagnostic ignored "-Wdangling-pointer"
       window->destruction_receivers_ = this;
+#pragma GCC diagnostic pop
     }
     ~WindowDestructionReceiver() {
       if (window_) window_->destruction_receivers_ = outer_;

@@ -7,6 +7,7 @@
 #include <cstring>
 
 #include "zub/core/endian.h"
+#include "zub/core/processor.h"
 
 namespace zub {
 namespace {
@@ -129,11 +130,6 @@ void Xor(uint8_t* block, const uint8_t* other) {
 // The processor's own instructions.
 
 #define ZUB_AES_TARGET [[gnu::target("aes,sse4.1")]]
-
-bool HasAesInstructions() {
-  static const bool has = __builtin_cpu_supports("aes");
-  return has;
-}
 
 struct RoundKeys {
   __m128i keys[kRounds128 + 1];
@@ -290,7 +286,7 @@ void AesDecryptBlock128(const uint8_t* schedule, const uint8_t* input, uint8_t* 
 
 void AesCbcEncrypt128(const uint8_t* schedule, const uint8_t* input, size_t blocks, uint8_t* output,
                       uint8_t* feed) {
-  if (HasAesInstructions()) {
+  if (HostProcessor().aes) {
     return CbcEncryptWithInstructions(schedule, input, blocks, output, feed);
   }
   const AesKeySchedule words = ReadSchedule(schedule);
@@ -303,7 +299,7 @@ void AesCbcEncrypt128(const uint8_t* schedule, const uint8_t* input, size_t bloc
 
 void AesCbcDecrypt128(const uint8_t* schedule, const uint8_t* input, size_t blocks, uint8_t* output,
                       uint8_t* feed) {
-  if (HasAesInstructions()) {
+  if (HostProcessor().aes) {
     return CbcDecryptWithInstructions(schedule, input, blocks, output, feed);
   }
   AesKeySchedule words = ReadSchedule(schedule);

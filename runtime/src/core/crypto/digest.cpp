@@ -7,6 +7,7 @@
 #include <cstring>
 
 #include "zub/core/endian.h"
+#include "zub/core/processor.h"
 
 namespace zub {
 namespace {
@@ -182,11 +183,6 @@ ZUB_SHA_TARGET void CompressSha256WithInstructions(uint32_t* state, const uint8_
   _mm_storeu_si128(halves + 1, _mm_alignr_epi8(dchg, feba, 8));
 }
 
-bool HasShaInstructions() {
-  static const bool has = __builtin_cpu_supports("sha");
-  return has;
-}
-
 }  // namespace
 
 template <size_t kWords>
@@ -223,10 +219,10 @@ template struct Digest<5>;
 template struct Digest<8>;
 
 sha1::SHA1::SHA1()
-    : Digest(kSha1Initial, HasShaInstructions() ? CompressSha1WithInstructions : CompressSha1) {}
+    : Digest(kSha1Initial, HostProcessor().sha ? CompressSha1WithInstructions : CompressSha1) {}
 
 sha256::SHA256::SHA256()
     : Digest(kSha256Initial,
-             HasShaInstructions() ? CompressSha256WithInstructions : CompressSha256) {}
+             HostProcessor().sha ? CompressSha256WithInstructions : CompressSha256) {}
 
 }  // namespace zub

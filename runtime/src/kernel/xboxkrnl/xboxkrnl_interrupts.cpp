@@ -106,7 +106,7 @@ bool KeRemoveQueueApc_entry(PPCContext& context, MappedPtr<KAPC> apc) {
 ZUB_EXPORT(KeRemoveQueueApc);
 
 void NtQueueApcThread_entry(uint32_t handle, uint32_t routine, uint32_t context, uint32_t argument1,
-                            uint32_t argument2) {
+                            uint32_t argument2, PPCContext& caller) {
   const auto thread = ObjectOfHandle<XThread>(handle);
   if (!thread) {
     ZUB_ERROR(Krnl, "NtQueueApcThread: Incorrect thread handle! Might cause crash");
@@ -116,7 +116,15 @@ void NtQueueApcThread_entry(uint32_t handle, uint32_t routine, uint32_t context,
     ZUB_ERROR(Krnl, "NtQueueApcThread: Incorrect apc routine! Might cause crash");
     return;
   }
-  thread->EnqueueApc(routine, context, argument1, argument2);
+  memory::Memory& memory = *thread->GuestMemory();
+  const uint32_t address = memory.AllocKernelMemory(sizeof(KAPC));
+  if (!address) return;
+  auto* const apc = memory.TranslateVirtual<KAPC>(address);
+  InitializeGuestApc(apc, thread->guest_object(), kApcFreeAfterDelivery, 0, routine, kUserMode,
+                     context);
+  if (!InsertGuestApc(apc, argument1, argument2, 0, caller))
+    return memory.FreeKernelMemory(address);
+  thread->WakeForApc();
 }
 ZUB_EXPORT(NtQueueApcThread);
 

@@ -257,9 +257,16 @@ uint32_t MmAllocatePhysicalMemoryEx_entry(uint32_t flags, uint32_t size, uint32_
     const uint32_t offset = physical < physical_base ? 0 : physical - physical_base;
     return heap->heap_base() + std::min(offset, heap->heap_size() - 1);
   };
+  size = RoundUp(std::max(size, 1u), page_size);
+  alignment = RoundUp(std::max(alignment, 1u), page_size);
+  // The heap rounds its upper bound up to the alignment, and takes the page there too. So it is
+  // given the last page of the highest block that the guest allows.
+  if (highest < physical_base + heap->heap_size() - 1) {
+    if (highest + 1 < size) return 0;
+    highest = (highest + 1 - size) / alignment * alignment + size - kSmallPage;
+  }
   uint32_t address;
-  if (!heap->AllocRange(to_heap(lowest), to_heap(highest), RoundUp(std::max(size, 1u), page_size),
-                        RoundUp(std::max(alignment, 1u), page_size),
+  if (!heap->AllocRange(to_heap(lowest), to_heap(highest), size, alignment,
                         memory::kMemoryAllocationReserveCommit, ToHeapProtect(protect), true,
                         &address)) {
     return 0;

@@ -112,6 +112,11 @@ inline constexpr MacAddress kAnonymousHardwareAddress = {0x02, 'Q', 'X', '4', 0x
 bool PostSessionJoinLocked(const Caller& caller, uint64_t session_id,
                            const std::vector<uint64_t>& xuids,
                            const std::vector<bool>& private_slots, std::string_view label);
+
+inline int32_t AtLeastOnePlayer(uint32_t public_slots, uint32_t private_slots) {
+  const uint32_t sum = public_slots + private_slots;
+  return sum ? static_cast<int32_t>(sum) : 1;
+}
 void ClearGameplayPresenceLocked(std::string_view reason);
 
 // properties.cpp

@@ -5,6 +5,7 @@
 #include "settings.h"
 #include "zub/image/executable_format.h"
 #include "zub/net/session.h"
+#include "zub/presence/presence_client.h"
 #include "zub/system/kernel_state.h"
 
 namespace zub::system {
@@ -41,6 +42,12 @@ uint32_t AdvertisedFlags(const XSession& session) {
   const bool is_raised =
       (session.flags() & kExamined) == kSystemLinkHost && FLAGS(xlive_web_advertise_systemlink);
   return is_raised ? session.flags() | kSessionUsesMatchmaking : session.flags();
+}
+
+void ShowInPresence(const XSession& session, int32_t players) {
+  DiscordPresenceClient::Get().SetSessionInfo(
+      session.GetSessionId(), "", "", players,
+      AtLeastOnePlayer(session.max_public_slots(), session.max_private_slots()));
 }
 
 // These alone have the session's id in lower case.
@@ -90,6 +97,7 @@ bool XLiveWebClient::CreateSession(KernelState* kernel_state, const XSession& se
   SetSessionMapPropertyLocked(id, state.loaded_map);
   PostSessionJoinLocked(caller, id, {caller.xuid}, {false}, "host session join");
   PostSessionPropertiesLocked(caller, id, "host session properties");
+  ShowInPresence(session, 1);
   return true;
 }
 
@@ -109,6 +117,7 @@ bool XLiveWebClient::ModifySession(KernelState* kernel_state, const XSession& se
   ZUB_REQUEST_LOG(INFO,
                   "XLive web modified session {:016X} slots public={} private={} flags={:08X}", id,
                   session.max_public_slots(), session.max_private_slots(), flags);
+  if (id == State().advertised_session_id) ShowInPresence(session, 0);
   return true;
 }
 

@@ -5,6 +5,7 @@
 #include "client.h"
 #include "json.h"
 #include "settings.h"
+#include "zub/presence/presence_client.h"
 
 namespace zub::system {
 namespace web {
@@ -39,6 +40,13 @@ void LogSessionCountLocked(const Caller& caller, uint64_t session_id, std::strin
            JsonCountField(session, "filledPrivateSlotsCount"),
            JsonCountField(session, "openPublicSlotsCount"),
            JsonCountField(session, "openPrivateSlotsCount"));
+  if (session_id != State().advertised_session_id) return;
+  const auto sum = [&](const char* first, const char* second) {
+    return AtLeastOnePlayer(JsonCountField(session, first), JsonCountField(session, second));
+  };
+  DiscordPresenceClient::Get().SetSessionInfo(
+      session_id, "", "", sum("filledPublicSlotsCount", "filledPrivateSlotsCount"),
+      sum("publicSlotsCount", "privateSlotsCount"));
 }
 
 bool PostSessionPreJoinLocked(const Caller& caller, uint64_t session_id,
@@ -127,6 +135,7 @@ void ClearGameplayPresenceLocked(std::string_view reason) {
   if (was_playing || FLAGS(xlive_web_log_requests)) {
     ZUB_INFO(Sys, "XLive web cleared QX4 Rich Presence gameplay state ({})", reason);
   }
+  DiscordPresenceClient::Get().ResetToMenus();
 }
 
 }  // namespace web

@@ -6,6 +6,7 @@
 #include "settings.h"
 #include "user_data.h"
 #include "zub/core/text.h"
+#include "zub/presence/presence_client.h"
 
 namespace zub::system {
 namespace web {
@@ -111,6 +112,7 @@ void XLiveWebClient::NoteLoadedMap(KernelState* kernel_state, std::string_view z
   XLiveWebClientState& state = State();
   if (state.loaded_map != map) ZUB_INFO(Sys, "XLive web noted active QX4 map '{}'", map);
   state.loaded_map = map;
+  DiscordPresenceClient::Get().SetActiveMap(map);
   std::vector<uint64_t> changed;
   for (const uint64_t session_id : state.created_sessions) {
     if (SetSessionMapPropertyLocked(session_id, map)) changed.push_back(session_id);
@@ -146,6 +148,10 @@ void XLiveWebClient::UpdateAdvertisedSessionInfo(KernelState* kernel_state,
   changed |= SetCountRecord(metadata, kPropertyMaxClients, advert.max_clients);
   if (changed && State().created_sessions.contains(id) && EnsureReadyLocked(caller)) {
     PostSessionPropertiesLocked(caller, id, "System Link advert metadata");
+  }
+  if (id == State().advertised_session_id) {
+    DiscordPresenceClient::Get().SetSessionInfo(id, map, game_type, advert.clients,
+                                                advert.max_clients);
   }
 }
 

@@ -60,10 +60,8 @@ void KernelState::CompleteOverlappedDeferredEx(
 
   auto item = [this, completion = std::move(completion), overlapped,
                pre_callback = std::move(pre_callback), post_callback = std::move(post_callback)] {
-    if (pre_callback) {
-      ZUB_DEBUG(Sys, "Deferred overlapped {:08X}: running pre_callback", overlapped);
-      pre_callback();
-    }
+    ZUB_DEBUG(Sys, "Deferred overlapped {:08X}: running pre_callback", overlapped);
+    if (pre_callback) pre_callback();
     ZUB_DEBUG(Sys, "Deferred overlapped {:08X}: sleeping {}ms", overlapped, kCompletionDelayMillis);
     thread::SleepMicros(kCompletionDelayMillis * 1000);
     ZUB_DEBUG(Sys, "Deferred overlapped {:08X}: running completion", overlapped);

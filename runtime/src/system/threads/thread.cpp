@@ -25,7 +25,6 @@ constexpr uint32_t kStackAreaEnd = 0x7F000000;
 constexpr uint8_t kStackFill = 0xBE;
 constexpr uint32_t kApcScratchSize = 64;
 constexpr uint32_t kDefaultTlsSlots = 1024;
-constexpr uint32_t kLargestTlsBlock = 0x1000000;
 constexpr uint64_t kHostStackSize = 16 << 20;
 constexpr uint32_t kGuestProcessors = 6;
 
@@ -206,7 +205,7 @@ void XThread::ReserveTlsBlock() {
   slot_count = std::max(slot_count, process_slots);
 
   const uint64_t size = data_size + uint64_t{slot_count} * sizeof(be_u32);
-  if (size > kLargestTlsBlock) return;
+  if (size > runtime::executable::TlsDescription::kLargestBlock) return;
   tls_block_size_ = static_cast<uint32_t>(size);
   tls_block_address_ = GuestMemory()->AllocKernelMemory(tls_block_size_);
   if (!tls_block_address_) return;

@@ -9,6 +9,7 @@
 #include "draw/constant_buffers.h"
 #include "draw/memory_residency.h"
 #include "draw/resource_bindings.h"
+#include "draw/viewport_cache.h"
 #include "guest_output/guest_output.h"
 #include "pipeline_cache/pipeline_cache.h"
 #include "readback/memexport_readback.h"
@@ -45,6 +46,7 @@ bool D3D12CommandProcessor::BeginSubmission(bool is_guest_command) {
 void D3D12CommandProcessor::OpenSubmission() {
   submission_open_ = true;
   recorder_.Reset();
+  viewport_cache_->Forget();
   descriptor_heaps_->OnSubmissionBegin();
   bindings_->OnSubmissionBegin();
   render_target_cache_->OnSubmissionBegin();

@@ -69,7 +69,10 @@ void LogPixels(uint64_t swap_index, const Readback& readback) {
     return static_cast<const uint32_t*>(mapping)[y * pitch / sizeof(uint32_t) + x];
   };
 
-  PixelStatistics pixels(readback.texture.Format == DXGI_FORMAT_R10G10B10A2_UNORM ? 10 : 8);
+  const DXGI_FORMAT format = readback.texture.Format;
+  PixelStatistics pixels(
+      format == DXGI_FORMAT_R10G10B10A2_UNORM || format == DXGI_FORMAT_R10G10B10A2_TYPELESS ? 10
+                                                                                            : 8);
   for (uint64_t y = 0; y < height; ++y) {
     for (uint64_t x = 0; x < width; ++x) pixels.Add(at(x, y));
   }
@@ -77,11 +80,10 @@ void LogPixels(uint64_t swap_index, const Readback& readback) {
            "[QX4 swap-pixels] IssueSwap #{} {} fmt={} size={}x{} row_pitch={} color_nonzero={}/{} "
            "rgb_gt8={} rgb_gt32={} rgb_gt64={} min=0x{:08X} max=0x{:08X} center=0x{:08X} "
            "q1=0x{:08X} q3=0x{:08X} first=({}, {}) 0x{:08X}",
-           swap_index, readback.name, +readback.texture.Format, width, height, pitch,
-           pixels.nonzero, pixels.count, pixels.brighter[0], pixels.brighter[1], pixels.brighter[2],
-           pixels.min, pixels.max, at(width / 2, height / 2), at(width / 4, height / 4),
-           at(3 * width / 4, 3 * height / 4), pixels.first_index % width,
-           pixels.first_index / width, pixels.first);
+           swap_index, readback.name, +format, width, height, pitch, pixels.nonzero, pixels.count,
+           pixels.brighter[0], pixels.brighter[1], pixels.brighter[2], pixels.min, pixels.max,
+           at(width / 2, height / 2), at(width / 4, height / 4), at(3 * width / 4, 3 * height / 4),
+           pixels.first_index % width, pixels.first_index / width, pixels.first);
   readback.buffer->Unmap(0, &written);
 }
 

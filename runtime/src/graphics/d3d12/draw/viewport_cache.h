@@ -11,6 +11,9 @@ namespace zub::graphics::d3d12 {
 
 class ViewportCache {
  public:
+  // Flags have a part in it too.
+  void Forget() { key_.reset(); }
+
   // The scale and the limits in `options` never change.
   const draw_util::HostViewport& Get(const RegisterFile& regs,
                                      const draw_util::HostViewportOptions& options) {

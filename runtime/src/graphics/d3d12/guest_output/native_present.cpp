@@ -88,7 +88,8 @@ bool NativePresent::TryPresent(const Swap& swap, ID3D12Resource* output, GammaRa
   const bool is_swizzle_default = swizzle == D3D12_DEFAULT_SHADER_4_COMPONENT_MAPPING;
   const bool can_copy = !use_fxaa && Covers(from, swap.output_size) && Covers(to, swap.output_size);
 
-  if (can_copy && is_swizzle_default && from.Format == kGuestOutputFormat &&
+  // The texture itself may be typeless.
+  if (can_copy && is_swizzle_default && swap.view.Format == kGuestOutputFormat &&
       to.Format == kGuestOutputFormat) {
     if (direct_copies_.Next() && logs) {
       ZUB_INFO(Gpu,

@@ -2,7 +2,7 @@
 
 #include <utility>
 
-#include "render_target/host_formats.h"
+#include "render_target/target_formats.h"
 #include "zub/core/log.h"
 #include "zub/ui/d3d12/d3d12_util.h"
 
@@ -28,7 +28,7 @@ bool HostRenderTargets::Initialize() {
 }
 
 std::unique_ptr<D3D12RenderTarget> HostRenderTargets::Create(RenderTargetKey key, uint32_t height) {
-  if (HostFormatsOf(key.sample_format(), context_.settings).resource == DXGI_FORMAT_UNKNOWN) {
+  if (TargetFormatsOf(key.sample_format(), context_.settings).resource == DXGI_FORMAT_UNKNOWN) {
     ZUB_ERROR(Gpu, "D3D12RenderTargetCache: Unknown {} render target format {}",
               key.depth ? "depth" : "color", uint32_t{key.format});
     return nullptr;
@@ -42,7 +42,7 @@ bool HostRenderTargets::CreateResource(D3D12RenderTarget& target, uint32_t heigh
   const RenderTargetKey key = target.key();
   const SampleFormat format = key.sample_format();
   const RenderTargetSettings& settings = context_.settings;
-  const HostFormats formats = HostFormatsOf(format, settings);
+  const TargetFormats formats = TargetFormatsOf(format, settings);
 
   D3D12_RESOURCE_DESC desc = util::Texture2DDesc(
       formats.resource, key.width() * settings.scale.x, height * settings.scale.y,
@@ -66,7 +66,7 @@ bool HostRenderTargets::CreateResource(D3D12RenderTarget& target, uint32_t heigh
 
 bool HostRenderTargets::CreateViews(D3D12RenderTarget& target) {
   const RenderTargetKey key = target.key();
-  const HostFormats formats = HostFormatsOf(key.sample_format(), context_.settings);
+  const TargetFormats formats = TargetFormatsOf(key.sample_format(), context_.settings);
   const bool multisampled = key.msaa != xenos::MsaaSamples::k1X;
   ID3D12Resource* resource = target.resource();
 

@@ -2,8 +2,8 @@
 
 #include "zub/graphics/d3d12/render_target_cache.h"
 
-#include "render_target/host_formats.h"
 #include "render_target/parts.h"
+#include "render_target/target_formats.h"
 #include "zub/core/log.h"
 #include "zub/graphics/flags.h"
 
@@ -42,7 +42,7 @@ bool HasTwoSamples(ID3D12Device* device, DXGI_FORMAT format) {
 // For every view that is drawn to.
 bool HasTwoSamples(ID3D12Device* device, const RenderTargetSettings& settings) {
   for (uint32_t format = 0; format < std::size(xenos::kColorTargetComponentCount); ++format) {
-    const HostFormats color = HostFormatsOf({false, format}, settings);
+    const TargetFormats color = TargetFormatsOf({false, format}, settings);
     if (color.resource == DXGI_FORMAT_UNKNOWN) continue;
     if (!HasTwoSamples(device, color.draw) || !HasTwoSamples(device, color.exact)) return false;
   }
@@ -112,12 +112,12 @@ void D3D12RenderTargetCache::Shutdown() {
 
 DXGI_FORMAT D3D12RenderTargetCache::HostFormatForColorRenderTarget(
     xenos::ColorTargetFormat format) const {
-  return HostFormatsOf({false, static_cast<uint32_t>(format)}, settings_).draw;
+  return TargetFormatsOf({false, static_cast<uint32_t>(format)}, settings_).draw;
 }
 
 DXGI_FORMAT D3D12RenderTargetCache::HostFormatForDepthRenderTarget(
     xenos::DepthRenderTargetFormat format) {
-  return HostFormatsOf({true, static_cast<uint32_t>(format)}, {}).draw;
+  return TargetFormatsOf({true, static_cast<uint32_t>(format)}, {}).draw;
 }
 
 void D3D12RenderTargetCache::CopyEdramRawSrvTo(D3D12_CPU_DESCRIPTOR_HANDLE handle) const {

@@ -9,15 +9,14 @@
 namespace zub::graphics::d3d12 {
 
 void ResolveProbe::OnBegin(const draw_util::ResolveInfo& info, bool is_scaled) {
-  ++resolves_;
-  is_probing_ = FLAGS(qx4_gpu_probe_logging) && (resolves_ <= 128 || resolves_ % 500 == 0);
+  is_probing_ = resolves_.Next() && FLAGS(qx4_gpu_probe_logging);
   if (!is_probing_) return;
   const uint32_t control = reg::ToWord(info.copy_control);
   ZUB_WARN(Gpu,
            "[QX4 resolve-probe] resolve #{} rb_copy_control=0x{:08X} copy_dest_info=0x{:08X} "
            "copy_src={} copy_dest_base=0x{:08X} extent=0x{:08X}+0x{:X} coord_width_div8={} "
            "height_div8={} clear_depth={} clear_color={} draw_scaled={}",
-           resolves_, control, reg::ToWord(info.dest_info), control & 0b111, info.dest_base,
+           resolves_.count(), control, reg::ToWord(info.dest_info), control & 0b111, info.dest_base,
            info.dest_range_start, info.dest_range_length, uint32_t{info.coordinates.width_div_8},
            info.height_div_8, info.clears_depth(), info.clears_color(), is_scaled);
 }
@@ -32,7 +31,7 @@ void ResolveProbe::OnDump(const draw_util::ResolveInfo& info,
            "[QX4 resolve-probe] resolve #{} copy shader={} groups={}x{} dest_bpe_log2={} "
            "source_bpe_log2={} source_raw={} direct_resolved={} edram_base=0x{:X} edram_rows={} "
            "row_used={} pitch={}",
-           resolves_, index, copy.group_count_x, copy.group_count_y, shader.dest_bpe_log2,
+           resolves_.count(), index, copy.group_count_x, copy.group_count_y, shader.dest_bpe_log2,
            shader.source_bpe_log2, shader.source_raw, is_direct, span.first_tile, span.rows,
            span.row_length, span.pitch);
 }
@@ -49,7 +48,7 @@ void ResolveProbe::OnCopied(uint32_t address, uint32_t length) {
 void ResolveProbe::OnEnd(bool copied, bool cleared, uint32_t address, uint32_t length) const {
   if (!is_probing_) return;
   ZUB_WARN(Gpu, "[QX4 resolve-probe] resolve #{} result copied={} cleared={} wrote=0x{:08X}+0x{:X}",
-           resolves_, copied, cleared, address, length);
+           resolves_.count(), copied, cleared, address, length);
 }
 
 }  // namespace zub::graphics::d3d12

@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <vector>
 
+#include "diagnostics/log_counter.h"
 #include "zub/graphics/resolve_info.h"
 
 namespace zub::graphics::d3d12 {
@@ -18,7 +19,7 @@ class ResolveProbe {
   void OnEnd(bool copied, bool cleared, uint32_t address, uint32_t length) const;
 
  private:
-  uint64_t resolves_ = 0;
+  LogCounter<128, 500> resolves_;
   bool is_probing_ = false;
   std::vector<uint32_t> destinations_;  // the first few
 };

@@ -1,6 +1,6 @@
 #include "render_target/sample_shader.h"
 
-#include "render_target/host_formats.h"
+#include "render_target/target_formats.h"
 #include "zub/graphics/pipeline/shader/dxbc_translator.h"
 
 namespace zub::graphics::d3d12 {
@@ -86,7 +86,13 @@ void SampleShader::SplitPlace(Register tile, Register place, Source pitch) {
 void SampleShader::JoinPlace(Register place, Source tile, Source pitch) {
   const DxbcScratch position(temps_);
   a.EmitAnd(position.x(), tile, xenos::kEdramTileCount - 1);
-  a.EmitUDiv(position.y(), position.x(), position.x(), pitch);
+  // Few GPUs divide integers quickly. The middle of a tile is far from any whole quotient.
+  a.EmitMov(position.y(), pitch);
+  a.EmitUtoF(position["zw"], position["xxxy"]);
+  a.EmitAdd(position.z(), position.z(), 0.5f);
+  a.EmitDiv(position.z(), position.z(), position.w());
+  a.EmitFtoU(position.y(), position.z());
+  a.EmitIMad(position.x(), position.y(), -pitch, position.x());
   a.EmitUMad(place["xy"], position, {tile_width_, tile_height_}, place);
 }
 
@@ -243,11 +249,12 @@ void SampleShader::DecodeDepth(Register depth, DepthRenderTargetFormat format) {
     Numbers::EmitDecode20e4(a, depth, depth, 0, t.x(), t.y(), true);
     return;
   }
-  // A division by 2^24 - 1 would not be exact enough in floats.
-  a.EmitUShr(t.x(), depth, 23);
-  a.EmitIAdd(depth, depth, t.x());
+  // The float nearest to n / (2^24 - 1) is the next one after n / 2^24. A division is not exact
+  // enough to find it, and any other may come back from the target as another number.
+  a.EmitUMin(t.x(), depth, 1);
   a.EmitUtoF(depth, depth);
   a.EmitMul(depth, depth, 0x1p-24f);
+  a.EmitIAdd(depth, depth, t.x());
 }
 
 }  // namespace zub::graphics::d3d12

@@ -1,9 +1,8 @@
 #include "render_target/scene_probe.h"
 
 #include <algorithm>
-#include <array>
-#include <cstring>
 
+#include "diagnostics/pixel_statistics.h"
 #include "zub/core/log.h"
 #include "zub/ui/d3d12/d3d12_util.h"
 
@@ -27,44 +26,6 @@ std::string Describe(RenderTargetKey key) {
                      uint32_t{key.depth}, SampleCount(key.msaa));
 }
 
-struct Picture {
-  uint32_t At(uint32_t x, uint32_t y) const {
-    uint32_t pixel;
-    std::memcpy(&pixel, rows + y * row_pitch + x * sizeof pixel, sizeof pixel);
-    return pixel;
-  }
-
-  const uint8_t* rows;
-  size_t row_pitch;
-  uint32_t width;
-  uint32_t height;
-};
-
-struct Brightness {
-  Brightness(const Picture& picture, bool has_ten_bits) {
-    const uint32_t bits = has_ten_bits ? 10 : 8;
-    const auto limits = has_ten_bits ? std::array{34u, 130u, 258u} : std::array{8u, 32u, 64u};
-    const uint32_t channel = (1u << bits) - 1;
-    for (uint32_t y = 0; y < picture.height; ++y) {
-      for (uint32_t x = 0; x < picture.width; ++x) {
-        const uint32_t color = picture.At(x, y) & ((1u << 3 * bits) - 1);
-        if (color && !not_black++) first = {x, y, picture.At(x, y)};
-        least = std::min(least, color);
-        most = std::max(most, color);
-        const uint32_t brightest =
-            std::max({color & channel, color >> bits & channel, color >> 2 * bits});
-        for (size_t i = 0; i < limits.size(); ++i) above[i] += brightest > limits[i];
-      }
-    }
-  }
-
-  uint32_t not_black = 0;
-  std::array<uint32_t, 3> first{};  // x, y and the pixel
-  uint32_t least = UINT32_MAX;
-  uint32_t most = 0;
-  std::array<uint32_t, 3> above{};
-};
-
 }  // namespace
 
 void SceneProbe::OnDump(const TileSpan& span,
@@ -73,8 +34,7 @@ void SceneProbe::OnDump(const TileSpan& span,
     Report(*pending_);
     pending_.reset();
   }
-  if (span != kSceneSpan) return;
-  if (++dumps_ > 8 && dumps_ % 240 != 0) return;
+  if (span != kSceneSpan || !dumps_.Next()) return;
 
   LogOwners(span, owners);
   const auto scene = std::ranges::find_if(owners, [&](const auto& owner) {
@@ -87,7 +47,7 @@ void SceneProbe::OnDump(const TileSpan& span,
 void SceneProbe::LogOwners(const TileSpan& span,
                            std::span<const RenderTargetCache::ResolveSpanOwner> owners) const {
   ZUB_WARN(Gpu, "[QX4 scene-dump] dump #{} base=0x{:X} row_used={} rows={} pitch={} rects={}",
-           dumps_, span.first_tile, span.row_length, span.rows, span.pitch, owners.size());
+           dumps_.count(), span.first_tile, span.row_length, span.rows, span.pitch, owners.size());
   for (size_t i = 0; i < std::min(owners.size(), kMostOwnersLogged); ++i) {
     const auto& [target, run] = owners[i];
     ZUB_WARN(Gpu, "[QX4 scene-dump] rect {} {} row_first={} rows={} first_start={} last_end={}", i,
@@ -101,21 +61,21 @@ void SceneProbe::Schedule(D3D12RenderTarget& target) {
   if (desc.SampleDesc.Count != 1) {
     ZUB_WARN(Gpu,
              "[QX4 scene-host-rt] dump #{} skipped resource dimension={} samples={} size={}x{}",
-             dumps_, static_cast<uint32_t>(desc.Dimension), desc.SampleDesc.Count, desc.Width,
-             desc.Height);
+             dumps_.count(), static_cast<uint32_t>(desc.Dimension), desc.SampleDesc.Count,
+             desc.Width, desc.Height);
     return;
   }
-  Readback readback{context_.command_processor.submission_current(), dumps_, target.key()};
+  Readback readback{context_.command_processor.submission_current(), dumps_.count(), target.key()};
   UINT64 size = 0;
   context_.device()->GetCopyableFootprints(&desc, 0, 1, 0, &readback.layout, nullptr, nullptr,
                                            &size);
   if (!size) {
-    ZUB_WARN(Gpu, "[QX4 scene-host-rt] dump #{} skipped empty footprint", dumps_);
+    ZUB_WARN(Gpu, "[QX4 scene-host-rt] dump #{} skipped empty footprint", dumps_.count());
     return;
   }
   readback.buffer = util::CreateReadbackBuffer(context_.provider(), size);
   if (!readback.buffer) {
-    ZUB_WARN(Gpu, "[QX4 scene-host-rt] dump #{} readback allocation failed", dumps_);
+    ZUB_WARN(Gpu, "[QX4 scene-host-rt] dump #{} readback allocation failed", dumps_.count());
     return;
   }
   target.SetState(D3D12_RESOURCE_STATE_COPY_SOURCE);
@@ -134,17 +94,20 @@ void SceneProbe::Report(const Readback& readback) {
   const D3D12_SUBRESOURCE_FOOTPRINT& layout = readback.layout.Footprint;
   const uint32_t w = std::min(layout.Width, kSceneWidth);
   const uint32_t h = std::min(layout.Height, kSceneHeight);
-  const Picture picture{static_cast<const uint8_t*>(mapping), layout.RowPitch, w, h};
-  const Brightness found(picture, layout.Format == DXGI_FORMAT_R10G10B10A2_UNORM);
+  const auto pixel = [&](uint32_t x, uint32_t y) {
+    return static_cast<const uint32_t*>(mapping)[y * layout.RowPitch / sizeof(uint32_t) + x];
+  };
+  PixelStatistics found(layout.Format == DXGI_FORMAT_R10G10B10A2_UNORM ? 10 : 8);
+  for (uint32_t i = 0; i < w * h; ++i) found.Add(pixel(i % w, i / w));
   ZUB_WARN(Gpu,
            "[QX4 scene-host-rt] dump #{} {} dxgi={} size={}x{} sample={}x{} row_pitch={} "
            "color_nonzero={}/{} rgb_gt8={} rgb_gt32={} rgb_gt64={} min=0x{:08X} max=0x{:08X} "
            "center=0x{:08X} q1=0x{:08X} q3=0x{:08X} first=({}, {}) 0x{:08X}",
            readback.dump, Describe(readback.key), static_cast<uint32_t>(layout.Format),
-           layout.Width, layout.Height, w, h, layout.RowPitch, found.not_black, w * h,
-           found.above[0], found.above[1], found.above[2], found.least, found.most,
-           picture.At(w / 2, h / 2), picture.At(w / 4, h / 4), picture.At(3 * w / 4, 3 * h / 4),
-           found.first[0], found.first[1], found.first[2]);
+           layout.Width, layout.Height, w, h, layout.RowPitch, found.nonzero, w * h,
+           found.brighter[0], found.brighter[1], found.brighter[2], found.min, found.max,
+           pixel(w / 2, h / 2), pixel(w / 4, h / 4), pixel(3 * w / 4, 3 * h / 4),
+           found.first_index % w, found.first_index / w, found.first);
   const D3D12_RANGE nothing_written{};
   readback.buffer->Unmap(0, &nothing_written);
 }

@@ -6,6 +6,7 @@
 #include <optional>
 #include <span>
 
+#include "diagnostics/log_counter.h"
 #include "render_target/host_targets.h"
 #include "zub/core/flags.h"
 
@@ -34,7 +35,7 @@ class SceneProbe {
   static void Report(const Readback& readback);
 
   const RenderTargetContext& context_;
-  uint64_t dumps_ = 0;
+  LogCounter<8, 240> dumps_;
   std::optional<Readback> pending_;
 };
 

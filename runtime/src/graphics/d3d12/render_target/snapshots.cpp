@@ -42,8 +42,6 @@ bool D3D12RenderTargetCache::InitializeTraceSubmitDownloads() {
       !parts_->dumps.DumpRenderTargets(
           {.row_length = kEdramTileCount, .rows = 1, .pitch = kEdramTileCount})) {
     ZUB_ERROR(Gpu, "D3D12RenderTargetCache: Failed to dump host render targets for trace");
-    // Or the caller, when it has other downloads, would trace an EDRAM that nothing was copied to.
-    download.Reset();
     return false;
   }
   parts_->edram.SetState(D3D12_RESOURCE_STATE_COPY_SOURCE);

@@ -3,7 +3,7 @@
 #include <array>
 #include <optional>
 
-#include "render_target/host_formats.h"
+#include "render_target/target_formats.h"
 #include "shaders/float_clear_ps.h"
 #include "shaders/float_clear_vs.h"
 #include "zub/core/bits.h"
@@ -20,7 +20,7 @@ constexpr uint32_t kValueWords = 2;
 float HostDepth(xenos::DepthRenderTargetFormat format, uint32_t depth) {
   // The host's depth ends at 1, and the guest's floats just below 2.
   if (format == xenos::DepthRenderTargetFormat::kD24FS8) return xenos::Decode20e4(depth) * 0.5f;
-  return static_cast<float>(depth + (depth >> 23)) * 0x1p-24f;
+  return static_cast<float>(depth) / float{0xFFFFFF};
 }
 
 // For the target's exact view. Nothing when floats cannot say it.
@@ -86,7 +86,7 @@ bool RenderTargetClears::Initialize() {
       auto desc =
           context_.DescribePipeline(root_signature_.Get(), float_clear_vs, float_clear_ps, msaa);
       desc.NumRenderTargets = 1;
-      desc.RTVFormats[0] = HostFormatsOf(format, context_.settings).exact;
+      desc.RTVFormats[0] = TargetFormatsOf(format, context_.settings).exact;
       auto& pipeline = pipelines_[format.is_64bpp()][static_cast<uint32_t>(msaa)];
       pipeline = context_.MakeGraphicsPipeline(desc);
       if (!pipeline) {

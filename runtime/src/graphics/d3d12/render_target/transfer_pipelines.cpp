@@ -1,7 +1,7 @@
 #include "render_target/transfer_pipelines.h"
 
 #include "render_target/generated_shaders.h"
-#include "render_target/host_formats.h"
+#include "render_target/target_formats.h"
 #include "shaders/transfer_vs.h"
 #include "zub/core/log.h"
 #include "zub/graphics/flags.h"
@@ -78,7 +78,7 @@ TransferPipelines::Pipelines TransferPipelines::Create(TransferPipelineKey key) 
                                         shader, key.destination_msaa);
   desc.InputLayout = {&kPosition, 1};
 
-  const HostFormats formats = HostFormatsOf(key.destination(), settings);
+  const TargetFormats formats = TargetFormatsOf(key.destination(), settings);
   const TransferOutput output = key.output();
   D3D12_DEPTH_STENCIL_DESC& depth_stencil = desc.DepthStencilState;
   if (output == TransferOutput::kColor) {

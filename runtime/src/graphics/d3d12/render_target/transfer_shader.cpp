@@ -4,8 +4,8 @@
 // values are copied, with whatever precision they have beyond the guest's.
 
 #include "render_target/generated_shaders.h"
-#include "render_target/host_formats.h"
 #include "render_target/sample_shader.h"
+#include "render_target/target_formats.h"
 
 namespace zub::graphics::d3d12 {
 namespace {

@@ -168,11 +168,13 @@ void DxbcShaderTranslator::EmitAluScalarOp(const UcodeAluInfo& alu, uint8_t pend
   a_.EmitMov(ps, 0.0f);
 }
 
+// Infinity is found by its bits: a driver may drop the absolute value of a root, forgetting -0.
 // As an integer the largest float is infinity minus one, and true is minus one.
 void DxbcShaderTranslator::EmitClampedInfinity() {
   const Reg& ps = system_.previous_scalar;
   const DxbcScratch t(temps_);
-  a_.EmitEq(t.x(), Abs(ps), kInfinity);
+  a_.EmitAnd(t.x(), ps, ~kSignBit);
+  a_.EmitIEq(t.x(), t.x(), kInfinity);
   a_.EmitIAdd(ps, ps, t.x());
 }
 
@@ -180,7 +182,8 @@ void DxbcShaderTranslator::EmitClampedInfinity() {
 void DxbcShaderTranslator::EmitFlushedInfinity() {
   const Reg& ps = system_.previous_scalar;
   const DxbcScratch t(temps_);
-  a_.EmitNe(t.x(), Abs(ps), kInfinity);
+  a_.EmitAnd(t.x(), ps, ~kSignBit);
+  a_.EmitINe(t.x(), t.x(), kInfinity);
   a_.EmitOr(t.x(), t.x(), kSignBit);
   a_.EmitAnd(ps, ps, t.x());
 }

@@ -3,7 +3,7 @@
 #include <fmt/format.h>
 
 #include <cstdio>
-#include <span>
+#include <utility>
 
 #include "zub/core/host_files.h"
 #include "zub/core/log.h"

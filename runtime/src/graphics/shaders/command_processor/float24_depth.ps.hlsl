@@ -1,6 +1,8 @@
 // Brings the depth of a draw without a pixel shader to the precision of the guest's floats, which
 // have 4 bits of exponent and 20 of mantissa: to the nearest with ROUND, else downwards. The host
 // keeps the guest's 0 to 2 as 0 to 1.
+//
+// It runs for each sample, as a guest's pixel shader then does: both have to find the same depth.
 
 static const uint kSmallestNormal = 0x38800000;  // 2^-14
 static const uint kSmallest = 0x2E800000;        // 2^-34
@@ -20,11 +22,11 @@ float Decode(uint float24) {
   return asfloat((float24 << 3) + (112 << 23));
 }
 
-float main(float4 position : SV_Position) : SV_Depth {
+float main(sample float4 position : SV_Position) : SV_Depth {
   return Decode(Encode(asuint(saturate(2 * position.z)) & 0x7FFFFFFF)) / 2;
 }
 #else
-float main(float4 position : SV_Position) : SV_DepthLessEqual {
+float main(sample float4 position : SV_Position) : SV_DepthLessEqual {
   const uint bits = asuint(saturate(2 * position.z)) & 0x7FFFFFFF;
   if (bits < kSmallest) return 0;
   const uint dropped = uint(max(116 - int(bits >> 23), 3));

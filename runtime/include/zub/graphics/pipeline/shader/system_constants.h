@@ -18,7 +18,6 @@ enum class CbufferRegister : uint32_t {
   kFetchConstants,
   kDescriptorIndices,  // bindless: a word for each texture and sampler binding
 };
-constexpr uint32_t kCbufferRegisterCount = 5;
 
 // In space 0. Without bindless resources, texture binding b follows at kFirstTextureSrvRegister + b
 // and sampler binding b lies at register b.

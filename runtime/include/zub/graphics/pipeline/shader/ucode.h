@@ -242,10 +242,8 @@ struct AluScalarOpcodeInfo {
 const AluVectorOpcodeInfo& GetAluOpcodeInfo(AluVectorOpcode opcode);
 const AluScalarOpcodeInfo& GetAluOpcodeInfo(AluScalarOpcode opcode);
 
-// The numbers of the export registers.
+// The numbers of the export registers. Interpolators and colours count from 0.
 enum UcodeExport : uint32_t {
-  kUcodeExportInterpolator0 = 0,  // vertex shaders
-  kUcodeExportColor0 = 0,         // pixel shaders
   kUcodeExportAddress = 32,
   kUcodeExportData0 = 33,
   kUcodeExportDepth = 61,

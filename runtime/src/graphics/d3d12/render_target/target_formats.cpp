@@ -1,13 +1,13 @@
-#include "render_target/host_formats.h"
+#include "render_target/target_formats.h"
 
 namespace zub::graphics::d3d12 {
 namespace {
 
-constexpr HostFormats Always(DXGI_FORMAT format) { return {format, format, format}; }
+constexpr TargetFormats Always(DXGI_FORMAT format) { return {format, format, format}; }
 
 }  // namespace
 
-HostFormats HostFormatsOf(SampleFormat format, const RenderTargetSettings& settings) {
+TargetFormats TargetFormatsOf(SampleFormat format, const RenderTargetSettings& settings) {
   if (format.is_depth && format.depth() == xenos::DepthRenderTargetFormat::kD24S8) {
     return {DXGI_FORMAT_R24G8_TYPELESS, DXGI_FORMAT_D24_UNORM_S8_UINT,
             DXGI_FORMAT_R24_UNORM_X8_TYPELESS, DXGI_FORMAT_X24_TYPELESS_G8_UINT};
@@ -48,7 +48,7 @@ HostFormats HostFormatsOf(SampleFormat format, const RenderTargetSettings& setti
 }
 
 bool HasIntegerView(SampleFormat format) {
-  const HostFormats formats = HostFormatsOf(format, {});
+  const TargetFormats formats = TargetFormatsOf(format, {});
   return !format.is_depth && formats.exact != formats.draw;
 }
 

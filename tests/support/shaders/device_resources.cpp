@@ -37,7 +37,8 @@ std::vector<Vector> LayerByLayer(const shader_executor::Texture& texture) {
   for (uint32_t layer = 0; layer < texture.layers; ++layer) {
     size_t level_start = 0;
     for (uint32_t level = 0; level < texture.levels; ++level) {
-      const size_t size = (texture.width >> level) * (texture.height >> level);
+      const size_t size =
+          std::max(texture.width >> level, 1u) * std::max(texture.height >> level, 1u);
       const auto first = texture.texels.begin() + level_start + layer * size;
       texels.insert(texels.end(), first, first + size);
       level_start += texture.layers * size;
@@ -45,6 +46,8 @@ std::vector<Vector> LayerByLayer(const shader_executor::Texture& texture) {
   }
   return texels;
 }
+
+}  // namespace
 
 ComPtr<ID3D12Resource> CreateView(TestDevice& gpu, const shader_executor::Texture& texture,
                                   ViewDimension dimension,
@@ -68,12 +71,18 @@ ComPtr<ID3D12Resource> CreateView(TestDevice& gpu, const shader_executor::Textur
       .Shader4ComponentMapping = D3D12_DEFAULT_SHADER_4_COMPONENT_MAPPING,
       .TextureCube = {.MipLevels = desc.MipLevels},
   };
-  gpu->CreateShaderResourceView(resource.Get(), dimension == ViewDimension::kCube ? &cube : nullptr,
-                                destination);
+  const D3D12_SHADER_RESOURCE_VIEW_DESC array{
+      .Format = desc.Format,
+      .ViewDimension = D3D12_SRV_DIMENSION_TEXTURE2DARRAY,
+      .Shader4ComponentMapping = D3D12_DEFAULT_SHADER_4_COMPONENT_MAPPING,
+      .Texture2DArray = {.MipLevels = desc.MipLevels, .ArraySize = texture.layers},
+  };
+  const auto* view = dimension == ViewDimension::kCube      ? &cube
+                     : dimension == ViewDimension::k2DArray ? &array
+                                                            : nullptr;
+  gpu->CreateShaderResourceView(resource.Get(), view, destination);
   return resource;
 }
-
-}  // namespace
 
 DeviceResources::DeviceResources(TestDevice& gpu, const platform::shader::Program& program,
                                  const shader_executor::Resources& resources)

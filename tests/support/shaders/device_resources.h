@@ -5,6 +5,12 @@
 #include "shader_executor.h"
 #include "test_device.h"
 
+// Answers with the resource behind the view.
+platform::ComPtr<ID3D12Resource> CreateView(test_device::TestDevice& gpu,
+                                            const shader_executor::Texture& texture,
+                                            platform::shader::ViewDimension dimension,
+                                            D3D12_CPU_DESCRIPTOR_HANDLE destination);
+
 struct DeviceResources {
   DeviceResources(test_device::TestDevice& gpu, const platform::shader::Program& program,
                   const shader_executor::Resources& resources);

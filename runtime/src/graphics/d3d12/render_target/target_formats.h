@@ -7,7 +7,7 @@
 namespace zub::graphics::d3d12 {
 
 // All DXGI_FORMAT_UNKNOWN for a number that is no format.
-struct HostFormats {
+struct TargetFormats {
   DXGI_FORMAT resource;
   DXGI_FORMAT draw;
   // For shaders, and for transfers into colour: every bit of the guest's comes through it.
@@ -15,7 +15,7 @@ struct HostFormats {
   DXGI_FORMAT stencil;
 };
 
-HostFormats HostFormatsOf(SampleFormat format, const RenderTargetSettings& settings);
+TargetFormats TargetFormatsOf(SampleFormat format, const RenderTargetSettings& settings);
 
 // Whether the exact view has integers. A view of signed or floating-point numbers would not keep
 // -32768 and NaN.

@@ -1,0 +1,171 @@
+// The command thread's time for the guest's draws, from the packets to the end of the submission,
+// and the loading of stored shaders. The yardstick is the same packets for a surface without a
+// pitch, whose draws are skipped at once.
+
+#include <benchmark/benchmark.h>
+#include <fmt/format.h>
+#include <time.h>
+
+#include <cstdio>
+#include <cstdlib>
+#include <filesystem>
+#include <new>
+
+#include "captured_log.h"
+#include "graphics/guest_scene.h"
+#include "zub/core/flags.h"
+
+namespace {
+
+thread_local uint64_t allocations = 0;
+
+}  // namespace
+
+[[gnu::noinline]] void* operator new(size_t size) {
+  ++allocations;
+  if (void* memory = std::malloc(size)) return memory;
+  throw std::bad_alloc();
+}
+[[gnu::noinline]] void operator delete(void* memory) noexcept { std::free(memory); }
+[[gnu::noinline]] void operator delete(void* memory, size_t) noexcept { std::free(memory); }
+
+namespace zub::test {
+namespace {
+
+constexpr uint32_t kDraws = 2000;
+constexpr uint32_t kTextures = 16;
+
+double ThreadSeconds() {
+  timespec now;
+  clock_gettime(CLOCK_THREAD_CPUTIME_ID, &now);
+  return now.tv_sec + now.tv_nsec * 1e-9;
+}
+
+GuestTexture TextureNumber(uint32_t number) {
+  return {.base = 0x01000000 + number % kTextures * 0x1000};
+}
+
+enum class Change { kNothing, kEverything, kSkipped };
+
+// With every draw change a matrix, a colour, two textures, the vertex buffer and the blending.
+void AddDraws(GuestScene& scene, Change change) {
+  scene.Set(reg::SurfaceInfo{.pitch = change == Change::kSkipped ? 0u : 80u});
+  for (uint32_t i = 0; i < kDraws; ++i) {
+    if (i == 0 || change != Change::kNothing) {
+      scene.SetVertexConstant(0, std::array<float, 16>{static_cast<float>(i)});
+      scene.SetColor({1.0f / (i + 1)});
+      scene.SetTexture(0, TextureNumber(i).Fetch());
+      scene.SetTexture(1, TextureNumber(i * 7).Fetch());
+      scene.SetVertexBuffer(95, GuestScene::kVertices + i % 64 * 0x1000, 0x1000);
+      scene.SetBlending(xenos::BlendFactor::kOne, xenos::BlendFactor{i / 8 % 2});
+    }
+    scene.Draw(xenos::PrimitiveType::kTriangleList, 3);
+  }
+}
+
+void Frame(benchmark::State& state, Change change, bool bindless) {
+  cvar::SetFlagByName("d3d12_bindless", bindless ? "true" : "false");
+  cvar::SetFlagByName("async_shader_compilation", "false");
+  GuestScene scene;
+  auto& processor = scene.processor();
+  if (processor.bindless() != bindless) return state.SkipWithError("no bindless resources");
+  // With clipping, as a scene is drawn: otherwise the CPU runs the vertices, to find their extent.
+  scene.Set(reg::ClipControl{.z_from_zero = true});
+  scene.SetShader(xenos::ShaderType::kVertex, R"(
+      exec
+        vfetch_full r0.xyz1, r0.x, vf0, DataFormat=FMT_32_32_32_FLOAT, Stride=3
+      alloc position
+      exec
+        dp4 oPos.x, r0, c0
+        dp4 oPos.y, r0, c1
+        dp4 oPos.z, r0, c2
+        dp4 oPos.w, r0, c3
+      alloc interpolators
+      exece
+        max o0, r0, r0)");
+  scene.SetShader(xenos::ShaderType::kPixel, R"(
+      exec
+        tfetch2D r1, r0.xy, tf0
+        tfetch2D r0, r0.xy, tf1
+      alloc colors
+      exece
+        mad oC0, r0, c0, r1)");
+  scene.Execute();
+  AddDraws(scene, change);
+  const auto words = static_cast<uint32_t>(scene.packets.size());
+  scene.Execute();
+
+  double seconds = 0;
+  uint64_t allocated = 0;
+  const auto frame = [&] {
+    processor.EndSubmission(true);
+    processor.AwaitAllSubmissions();
+    const uint64_t allocated_before = allocations;
+    const double start = ThreadSeconds();
+    processor.ExecutePacket(GuestGpu::kFirstPacket, words);
+    processor.EndSubmission(true);
+    seconds = ThreadSeconds() - start;
+    allocated = allocations - allocated_before;
+  };
+  for (int i = 0; i < 4; ++i) scene.Run(frame);
+  for (auto _ : state) {
+    scene.Run(frame);
+    state.SetIterationTime(seconds);
+  }
+  state.counters["per_draw"] = {
+      kDraws, benchmark::Counter::kIsIterationInvariantRate | benchmark::Counter::kInvert};
+  state.counters["allocations_in_frame"] = static_cast<double>(allocated);
+}
+
+void FrameSettings(benchmark::internal::Benchmark* benchmark) {
+  benchmark->UseManualTime()->Iterations(30)->Unit(benchmark::kMillisecond);
+}
+BENCHMARK_CAPTURE(Frame, skipped, Change::kSkipped, false)->Apply(FrameSettings);
+BENCHMARK_CAPTURE(Frame, unchanged_bound, Change::kNothing, false)->Apply(FrameSettings);
+BENCHMARK_CAPTURE(Frame, unchanged_bindless, Change::kNothing, true)->Apply(FrameSettings);
+BENCHMARK_CAPTURE(Frame, changing_bound, Change::kEverything, false)->Apply(FrameSettings);
+BENCHMARK_CAPTURE(Frame, changing_bindless, Change::kEverything, true)->Apply(FrameSettings);
+
+// Pixel shaders of two fetches and sixty operations, each with a pipeline.
+void LoadStoredShaders(benchmark::State& state) {
+  constexpr uint32_t kShaders = 500;
+  const auto folder = std::filesystem::temp_directory_path() / "zub_bench_shaders";
+  std::filesystem::remove_all(folder);
+  cvar::SetFlagByName("async_shader_compilation", "true");
+  {
+    GuestScene scene;
+    scene.system.InitializeShaderStorage(folder, 1, true);
+    for (uint32_t i = 0; i < kShaders; ++i) {
+      std::string text = "exec\n tfetch2D r1, r0.xy, tf0\n tfetch2D r2, r0.zw, tf1\n";
+      for (uint32_t k = 0; k < 60; ++k)
+        text += fmt::format("mad r1, r1, c{}, r2\n", (k ? i / 256 + k : i) % 256);
+      scene.SetShader(xenos::ShaderType::kPixel, text + "alloc colors\n exece\n max oC0, r1, r1");
+      scene.Draw(xenos::PrimitiveType::kTriangleList, 3);
+    }
+    scene.Execute();
+  }
+  CapturedLog log;
+  for (auto _ : state) {
+    state.PauseTiming();
+    auto gpu = std::make_unique<GuestGpu>();
+    state.ResumeTiming();
+    gpu->system.InitializeShaderStorage(folder, 1, true);
+    state.PauseTiming();
+    gpu.reset();
+    state.ResumeTiming();
+  }
+  // Most of the time is the driver's, for the pipelines. The shaders' share is in the log.
+  for (const std::string& line : log.Take()) {
+    double shaders, milliseconds;
+    if (std::sscanf(line.c_str(), "Translated %lf shaders from the storage in %lf", &shaders,
+                    &milliseconds) == 2) {
+      state.counters["shaders_per_second"] = shaders * 1000 / milliseconds;
+    }
+  }
+  state.SetItemsProcessed(state.iterations() * kShaders);
+  std::filesystem::remove_all(folder);
+}
+BENCHMARK(LoadStoredShaders)->UseRealTime()->Iterations(3)->Unit(benchmark::kMillisecond);
+
+}  // namespace
+}  // namespace zub::test

@@ -1,0 +1,244 @@
+// What comes back from the GPU: exports, tessellation seen through them, resolves and sample
+// counts.
+
+#include <algorithm>
+
+#include "backend_test.h"
+
+namespace zub::test {
+namespace {
+
+using enum xenos::PrimitiveType;
+using testing::ElementsAre;
+
+constexpr uint32_t kStream = 0x00500000;
+
+// Vertex constant 0 makes an address of r0.x, and constant 1 describes a stream of floats.
+void SetStream(GuestScene& scene, uint32_t address, uint32_t count) {
+  using Stream = xenos::MemExportStreamConstant;
+  Stream stream{.base_words = address / 4, .address_mark = Stream::kAddressMark};
+  stream.index_mark = stream.count_mark = Stream::kIntegerMark;
+  stream.format = xenos::TextureFormat::k_32_FLOAT;
+  stream.format_mark = Stream::kFormatMark;
+  stream.element_count = count;
+  scene.SetVertexConstant(0, GuestScene::Vector{0, 1, 0, 0});
+  scene.SetVertexConstant(1, stream);
+}
+
+// Vertex i writes i + c2.x, and nothing is rasterized.
+void BeginExporting(GuestScene& scene) {
+  scene.SetShader(xenos::ShaderType::kVertex, R"(
+      alloc export = 1
+      exece
+        mad eA, r0.x, c0, c1
+        add eM0, r0.x, c2.x)");
+  scene.Set(reg::SurfaceInfo{});
+  SetStream(scene, kStream, 3);
+}
+
+std::vector<float> Export(GuestScene& scene, float first) {
+  scene.SetVertexConstant(2, first);
+  scene.Draw(kPointList, 3);
+  scene.Execute();
+  return {scene.At<float>(kStream), scene.At<float>(kStream) + 3};
+}
+
+TEST_P(PathTest, ExportsReachTheGpusMemoryAndOnRequestTheGuests) {
+  BeginExporting(scene());
+  EXPECT_THAT(Export(scene(), 10), ElementsAre(0, 0, 0));
+  EXPECT_THAT(scene().Download<float>(kStream, 4), ElementsAre(10, 11, 12, 0));
+
+  SetFlags({{"readback_memexport", "true"}, {"readback_memexport_fast", "false"}});
+  EXPECT_THAT(Export(scene(), 20), ElementsAre(20, 21, 22));
+
+  // The indices lie in the memory that is being written.
+  scene().SetVertexConstant(2, 30.0f);
+  scene().DrawIndexed<be_u16>(kPointList, {2, 0});
+  scene().Execute();
+  EXPECT_THAT(std::span(scene().At<float>(kStream), 3), ElementsAre(30, 21, 32));
+}
+
+TEST_F(BackendTest, FastExportReadbackIsOneBehindWhenThatSavesWaiting) {
+  BeginExporting(Start({{"d3d12_readback_memexport", "true"}}));
+  EXPECT_THAT(Export(scene(), 10), ElementsAre(10, 11, 12));
+  EXPECT_THAT(Export(scene(), 20), ElementsAre(10, 11, 12));
+  // The GPU has not even been given the last one.
+  EXPECT_THAT(Export(scene(), 30), ElementsAre(30, 31, 32));
+}
+
+// Each point of the domain marks its place in a grid of 5 x 5, with the index of a control point or
+// of the patch.
+TEST_F(BackendTest, PatchesAreDividedAsTheirModeSays) {
+  using enum xenos::TessellationMode;
+  const struct {
+    xenos::PrimitiveType type;
+    xenos::TessellationMode mode;
+    uint32_t count;
+    const char* place;  // where the guest's shader finds the two coordinates, and an index
+    const char* index;
+    std::vector<be_f32> factors;
+    const char* grid;
+  } cases[] = {
+      {kQuadList, kDiscrete, 4, "xy", "r1.z", {}, "4.4.4 ..... 4.4.4 ..... 4.4.4"},
+      {kQuadList, kContinuous, 4, "xy", "r0.z", {}, "1.1.1 ..... 1.1.1 ..... 1.1.1"},
+      {kQuadPatch, kDiscrete, 1, "yz", "r0.x", {}, "1.1.1 ..... 1.1.1 ..... 1.1.1"},
+      {kQuadPatch, kContinuous, 1, "yz", "r0.x", {}, "1.1.1 ..... 1.1.1 ..... 1.1.1"},
+      {kQuadPatch, kAdaptive, 4, "yz", "r0.x", {3, 1, 1, 1}, "11111 ..... 1.1.1 ..... 1.1.1"},
+      {kTriangleList, kDiscrete, 3, "xy", "r1.z", {}, "3.3.3 .3... 3.3.. ..... 3...."},
+      {kTriangleList, kContinuous, 3, "xy", "r1.y", {}, "2.2.2 .2... 2.2.. ..... 2...."},
+      {kTrianglePatch, kDiscrete, 1, "xy", "r1.x", {}, "1.1.1 .1... 1.1.. ..... 1...."},
+      {kTrianglePatch, kContinuous, 1, "xy", "r1.x", {}, "1.1.1 .1... 1.1.. ..... 1...."},
+      {kTrianglePatch, kAdaptive, 3, "xy", "r1.x", {3, 1, 1}, "1.1.1 11... 1.1.. 1.... 1...."},
+  };
+  Start({{"readback_memexport", "true"}, {"readback_memexport_fast", "false"}});
+  scene().Set(reg::OutputPathControl{xenos::OutputPath::kTessellation});
+  scene().Set(reg::VGT_INDX_OFFSET, 1u);
+  scene().SetVertexConstant(2, GuestScene::Vector{4, 0.5f, 1, 5});
+  SetStream(scene(), kStream, 25);
+
+  for (const auto& test : cases) {
+    scene().SetShader(xenos::ShaderType::kVertex, fmt::format(R"(
+        exec
+          mad r2.xy, r0.{0}, c2.x, c2.y
+          floor r2.xy, r2
+          mad r2.x, r2.y, c2.w, r2.x
+        alloc export = 1
+        exec
+          mad eA, r2.x, c0, c1
+          max eM0, {1}, {1}
+        alloc position
+        exece
+          max oPos.xy01, r0.{0}, r0.{0})",
+                                                              test.place, test.index));
+    scene().Set(reg::TessellationControl{test.mode});
+    scene().Set(reg::VGT_HOS_MAX_TESS_LEVEL, test.mode == kAdaptive ? 7.0f : 1.0f);
+    scene().Execute();
+    scene().Write(kStream, std::array<float, 25>{});
+    if (test.factors.empty()) {
+      scene().Draw(test.type, test.count);
+    } else {
+      scene().DrawIndexed(test.type, test.factors);
+    }
+    scene().Execute();
+
+    std::string grid;
+    for (int i = 0; i < 25; ++i) {
+      if (i && i % 5 == 0) grid += ' ';
+      const float mark = scene().At<float>(kStream)[i];
+      grid += mark ? static_cast<char>('0' + mark) : '.';
+    }
+    EXPECT_EQ(grid, test.grid) << &test - cases;
+  }
+}
+
+TEST_F(BackendTest, ResolvesReachTheGuestAsTheModeSays) {
+  const std::pair<const char*, const char*> cases[] = {
+      {"none", "...."}, {"full", "RGBR"}, {"some", "RRRR"}, {"fast", "RRGB"}};
+  for (const auto& [mode, seen] : cases) {
+    SetFlags({{"readback_resolve", "none"}});
+    Start();
+    SetFlags({{"readback_resolve", mode}});
+    std::string history;
+    for (const auto& color :
+         {GuestScene::kRed, GuestScene::kGreen, GuestScene::kBlue, GuestScene::kRed}) {
+      scene().SetColor(color);
+      scene().Fill(0, 0, 1, 1);
+      history += ResolveAndSketch(1, 1);
+      scene().Run([&] { scene().processor().AwaitAllSubmissions(); });
+    }
+    EXPECT_EQ(history, seen) << mode;
+  }
+}
+
+TEST_F(BackendTest, AFastResolveNeverHandsOutWhatTheGpuHasNotWritten) {
+  Start({{"readback_resolve", "fast"}}).Fill(0, 0, 1, 1);
+  scene().Resolve();
+  scene().SetColor(GuestScene::kGreen);
+  scene().Fill(0, 0, 1, 1);
+  EXPECT_EQ(ResolveAndSketch(1, 1), "G");
+}
+
+TEST_F(BackendTest, ScaledResolvesComeBackWithEachTexelInItsPlace) {
+  using enum xenos::TextureFormat;
+  const auto draw_gradient = [&](xenos::TextureFormat format) {
+    scene().Fill(0, 0, 32, 32);
+    scene().Resolve(format);
+    const size_t size = format == k_8         ? 0xA00
+                        : format == k_8_8     ? 0xC00
+                        : format == k_8_8_8_8 ? 0x1000
+                                              : 0x2000;
+    return std::vector(scene().At(GuestScene::kPicture), scene().At(GuestScene::kPicture + size));
+  };
+  std::vector<std::vector<uint8_t>> pictures[2];
+  for (const bool is_scaled : {false, true}) {
+    Start({{"draw_resolution_scale_x", is_scaled ? "3" : "1"},
+           {"draw_resolution_scale_y", is_scaled ? "2" : "1"},
+           {"readback_resolve_half_pixel_offset", "true"}});
+    if (is_scaled && !scene().system.DescribeBackend().ends_with(" 3x2"))
+      GTEST_SKIP() << "The device does not scale";
+    scene().SetShader(xenos::ShaderType::kPixel, R"(
+        exec
+          floor r0, r0.xyxy
+          mul r0, r0, c0
+        alloc colors
+        exece
+          add oC0, r0, r0.yxzw)");
+    scene().SetColor({7 / 255.0f, 1 / 255.0f, 2 / 255.0f, 3 / 255.0f});
+    for (const auto format : {k_8, k_8_8, k_8_8_8_8, k_16_16_16_16})
+      pictures[is_scaled].push_back(draw_gradient(format));
+  }
+  EXPECT_EQ(scene().PictureAt<uint64_t>(31, 1) & 0xFFFF, (7 * 31 + 1) * 0x101);
+  for (size_t i = 0; i < pictures[0].size(); ++i)
+    EXPECT_TRUE(pictures[0][i] == pictures[1][i]) << i;
+}
+
+class Counter {
+ public:
+  explicit Counter(GuestScene& scene) : scene_(scene) {}
+
+  uint32_t Begin(uint32_t address = kStream) { return Ask(address, 0); }
+  uint32_t End(uint32_t address = kStream + 32) { return Ask(address, ByteSwap(0xFFFFFEEDu)); }
+
+ private:
+  uint32_t Ask(uint32_t address, uint32_t mark) {
+    scene_.Write(address, std::array{pm4::SampleCounts{.passed = {mark, mark}}});
+    scene_.Set(reg::RB_SAMPLE_COUNT_ADDR, address);
+    scene_.Send(pm4::PM4_EVENT_WRITE_ZPD, {0});
+    scene_.Execute();
+    const auto& counts = *scene_.At<pm4::SampleCounts>(address);
+    EXPECT_EQ(counts.total, counts.passed);
+    return counts.passed[0] + counts.passed[1];
+  }
+
+  GuestScene& scene_;
+};
+
+TEST_P(PathTest, QueriesCountTheGuestsSamples) {
+  Counter counter(scene());
+  EXPECT_EQ(counter.Begin(), 0);
+  scene().Fill(0, 0, 3, 2);
+  scene().Fill(0, 0, 5, 1);
+  EXPECT_EQ(counter.End(), 11);
+  scene().Fill(0, 0, 9, 9);
+  EXPECT_EQ(counter.Begin(), 11);
+  EXPECT_EQ(counter.End(), 11);
+}
+
+TEST_F(BackendTest, QueriesThatTheHostCannotFollowAreMadeUp) {
+  Counter counter(Start());
+  EXPECT_EQ(counter.End(), 1000);
+
+  counter.Begin();
+  scene().Swap();
+  EXPECT_EQ(counter.End(), 2000);
+
+  // From a second begin on, the host is not asked any more.
+  counter.Begin();
+  counter.Begin(kStream + 64);
+  EXPECT_EQ(counter.Begin(), 0);
+  scene().Fill(0, 0, 1, 1);
+  EXPECT_EQ(counter.End(), 1000);
+}
+
+}  // namespace
+}  // namespace zub::test

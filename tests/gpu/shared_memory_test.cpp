@@ -1,0 +1,136 @@
+#include "gpu_fixture.h"
+
+namespace zub::graphics {
+namespace {
+
+using ByteRange = SharedMemory::ByteRange;
+using Pages = std::vector<PageRange>;
+
+class SharedMemoryTest : public GpuStateTest {
+ protected:
+  static constexpr uint32_t kPage = 0x1000;
+  static constexpr uint32_t kBase = 0x100000;  // page 256
+  static constexpr uint32_t kSize = 0x100000;
+
+  Pages Upload(const std::vector<ByteRange>& ranges) {
+    EXPECT_TRUE(mirror.EnsureRangesUploaded(ranges));
+    return mirror.TakeUploads();
+  }
+
+  // Its number goes to `fired`, negative when the GPU wrote.
+  SharedMemory::RangeWatchHandle Watch(uint32_t start, uint32_t length, uint64_t number) {
+    const auto note = [](GlobalLock&, void* fired, uint64_t number, uint64_t, bool by_gpu) {
+      static_cast<std::vector<int>*>(fired)->push_back(by_gpu ? -number : number);
+    };
+    return mirror.AddRangeWatch(start, length, note, &fired, number, 0);
+  }
+
+  std::vector<int> fired;
+  volatile uint8_t* const guest = test::AllocatePhysical(memory, kBase, kSize);
+  test::MirroredMemory mirror{memory, kBase + kSize};
+};
+
+TEST_F(SharedMemoryTest, UploadsEachMissingPageOnceInLongRuns) {
+  EXPECT_EQ(Upload({{0x2000, kPage}, {0xFFFFFFFF, 0}, {0x1000, kPage}}), (Pages{{1, 2}}));
+  EXPECT_EQ(Upload({{0x1800, kPage}}), Pages{});
+  EXPECT_EQ(Upload({{0x42010, 4}, {0, 0x42004}, {0x5000, 4}, {0x1FFFF000, kPage}}),
+            (Pages{{0, 1}, {3, 64}, {0x1FFFF, 1}}));
+  EXPECT_FALSE(
+      mirror.EnsureRangesUploaded(std::vector<ByteRange>{{kBase, 4}, {0x1FFFF000, 0x2000}}));
+  EXPECT_FALSE(mirror.EnsureRangeUploaded(0xFFFFF000, 0x2000));
+  EXPECT_EQ(mirror.TakeUploads(), Pages{});
+}
+
+TEST_F(SharedMemoryTest, AGuestsWriteTakesItsNeighboursButNotTheGpusPages) {
+  Upload({{kBase, kSize}});
+  guest[kBase + 5 * kPage] = 1;
+  EXPECT_EQ(Upload({{kBase, kSize}}), (Pages{{256, 64}}));
+
+  mirror.RangeWrittenByGpu(kBase + 2 * kPage, 1);
+  mirror.RangeWrittenByGpu(kBase + 60 * kPage, 1);
+  guest[kBase + 5 * kPage] = 2;
+  EXPECT_EQ(Upload({{kBase, kSize}}), (Pages{{259, 57}}));
+  EXPECT_EQ(mirror.buffer[kBase + 5 * kPage], 2);
+
+  guest[kBase + 2 * kPage] = 3;
+  EXPECT_EQ(Upload({{kBase, kSize}}), (Pages{{256, 60}}));
+  EXPECT_EQ(mirror.OnPhysicalMemoryInvalidated(kBase + 10, 1, true), (ByteRange{kBase, kPage}));
+  EXPECT_EQ(mirror.OnPhysicalMemoryInvalidated(kBase, 0, false), (ByteRange{0, UINT32_MAX}));
+  EXPECT_EQ(Upload({{kBase, kSize}}), (Pages{{256, 1}}));
+}
+
+TEST_F(SharedMemoryTest, AFramesEndKeepsOnlyTheGpusPagesWhereAnythingChanged) {
+  const std::vector<ByteRange> both = {{kBase, 3 * kPage}, {0x1000000, kPage}};
+  Upload(both);
+  mirror.PublishGpuWrittenPages();
+  EXPECT_EQ(Upload(both), Pages{});
+  mirror.RangeWrittenByGpu(kBase + kPage, kPage);
+  mirror.PublishGpuWrittenPages();
+  EXPECT_EQ(Upload(both), (Pages{{256, 1}, {258, 1}}));
+
+  Watch(0x1000000, 1, 1);
+  Watch(kBase + kPage, 1, 2);
+  EXPECT_THAT(mirror.PrepareForTraceDownload(), ElementsAre(ByteRange{kBase + kPage, kPage}));
+  EXPECT_THAT(fired, ElementsAre(1));
+  EXPECT_EQ(Upload(both), (Pages{{256, 1}, {258, 1}, {4096, 1}}));
+
+  mirror.InvalidateAllPages();
+  EXPECT_EQ(Upload(both), (Pages{{256, 3}, {4096, 1}}));
+}
+
+TEST_F(SharedMemoryTest, RangeWatchesFireOnceAndGlobalOnesAlways) {
+  std::vector<ByteRange> changes;
+  const auto global = mirror.AddGlobalWatch(
+      [](GlobalLock&, void* changes, uint32_t first, uint32_t last, bool) {
+        static_cast<std::vector<ByteRange>*>(changes)->push_back({first, last - first + 1});
+      },
+      &changes);
+  EXPECT_EQ(Watch(0x20000000, 1, 9), nullptr);
+  Watch(0x3FF000, 0x2000, 1);
+  const auto removed = Watch(0x3FF000, 0x2000, 2);
+  Watch(0x3FF000, 1, 3);
+  Watch(0x1FFFF000, 0x9000, 4);
+  mirror.RemoveRangeWatch(removed);
+
+  mirror.RangeWrittenByGpu(0x400800, 1);
+  mirror.OnPhysicalMemoryInvalidated(0x3FF000, 0x2000, true);
+  mirror.RemoveGlobalWatch(global);
+  mirror.ResetCache();
+  EXPECT_THAT(fired, ElementsAre(-1, 3, -4));
+  EXPECT_THAT(changes, ElementsAre(ByteRange{0x400000, kPage}, ByteRange{0x3FF000, 2 * kPage}));
+}
+
+TEST_F(SharedMemoryTest, ASparseBufferGetsEachGranuleBeforeItsFirstUpload) {
+  mirror.InitializeSparseHostGpuMemory(22);
+  Upload({{0x400000, 1}});
+  mirror.can_allocate = false;
+  EXPECT_FALSE(mirror.EnsureRangeUploaded(0, 1));
+  mirror.can_allocate = true;
+  Upload({{0x3FF000, 0x802000}});
+  EXPECT_EQ(mirror.allocated_granules, (Pages{{1, 1}, {0, 1}, {2, 2}}));
+}
+
+// What the guest wrote before it handed a draw over has to be in the copy that the draw reads.
+TEST_F(SharedMemoryTest, IsNeverStaleWhileAGuestKeepsWriting) {
+  constexpr uint32_t kPlaces = 16;
+  constexpr uint32_t kStride = kSize / kPlaces;
+  std::atomic<uint32_t> finished = 0;
+  const std::jthread writer([&](std::stop_token stop) {
+    for (uint32_t round = 1; !stop.stop_requested(); finished = round++) {
+      for (uint32_t i = 0; i < kPlaces; ++i) {
+        *reinterpret_cast<volatile uint32_t*>(guest + kBase + i * kStride) = round;
+      }
+    }
+  });
+  for (uint32_t draw = 0; draw < 1000 || finished < 1000; ++draw) {
+    const uint32_t round = finished;
+    Upload({{kBase, kSize}});
+    for (uint32_t i = 0; i < kPlaces; ++i) {
+      ASSERT_GE(reinterpret_cast<uint32_t&>(mirror.buffer[kBase + i * kStride]), round);
+    }
+    if (draw % 3 == 0) mirror.PublishGpuWrittenPages();
+  }
+}
+
+}  // namespace
+}  // namespace zub::graphics

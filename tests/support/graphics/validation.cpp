@@ -1,0 +1,33 @@
+#include "validation.h"
+
+#include <cstdlib>
+#include <mutex>
+
+#include "diagnostics.h"
+
+namespace test_device {
+namespace {
+
+std::mutex complaints_lock;
+std::string complaints;
+
+void NoteComplaint(const char* message) {
+  const std::lock_guard lock(complaints_lock);
+  complaints += message;
+  complaints += "\n\n";
+}
+
+}  // namespace
+
+bool BeginValidation() {
+  // The software driver compiles three times as fast without optimising.
+  setenv("GALLIVM_PERF", "nopt", 1);
+  return platform::graphics::ValidateWith(NoteComplaint);
+}
+
+std::string ValidationComplaints() {
+  const std::lock_guard lock(complaints_lock);
+  return complaints;
+}
+
+}  // namespace test_device
