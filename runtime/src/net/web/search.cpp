@@ -104,8 +104,7 @@ std::optional<XLiveWebSession> XLiveWebClient::GetSession(KernelState* kernel_st
   const HttpResponse response = PerformHttpRequestLocked("GET", caller.SessionPath(session_id));
   if (!response.succeeded()) {
     // A title asks for several sessions in a row, and one of them may have ended.
-    constexpr uint32_t kNotFound = 404;
-    if (response.status != kNotFound) MarkUnavailableLocked("session get", response.status);
+    if (response.status != kHttpNotFound) MarkUnavailableLocked("session get", response.status);
     return std::nullopt;
   }
   std::optional<XLiveWebSession> session = ParseSessionRecord(ParseJson(response.body));
