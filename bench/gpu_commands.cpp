@@ -52,23 +52,33 @@ void FrameOf2000Draws(benchmark::State& state) {
 }
 BENCHMARK(FrameOf2000Draws)->Arg(8)->Arg(32)->Unit(benchmark::kMicrosecond);
 
+// A frame reads each index buffer once, and finds it in no cache: as with the most buffers here.
+constexpr int64_t kOneBuffer = 1;
+constexpr int64_t kManyBuffers = 256;
+constexpr uint32_t kBufferStride = 1 << 20;
+
 void Memcpy(benchmark::State& state) {
-  const uint8_t* const source = TheConsole().kernel.memory.HostAddressOfPhysical(kData);
+  uint8_t* const source = TheConsole().kernel.memory.HostAddressOfPhysical(kData);
+  std::memset(source, 1, kManyBuffers * kBufferStride);
   std::vector<uint8_t> destination(state.range(0));
-  for (auto _ : state) {
-    std::memcpy(destination.data(), source, destination.size());
+  for (size_t round = 0; auto _ : state) {
+    std::memcpy(destination.data(), source + round++ % state.range(1) * kBufferStride,
+                destination.size());
     benchmark::ClobberMemory();
   }
   state.SetBytesProcessed(state.iterations() * state.range(0));
 }
-BENCHMARK(Memcpy)->Arg(128 << 10)->Arg(256 << 10)->Arg(384 << 10)->Arg(768 << 10)->Arg(kUploadSize);
+BENCHMARK(Memcpy)
+    ->ArgsProduct({{128 << 10, 256 << 10, 384 << 10, 768 << 10}, {kOneBuffer, kManyBuffers}})
+    ->Args({kUploadSize, kOneBuffer});
 
 // Counts the bytes that are written. Strips have a reset index every 100, and the other types none.
 template <xenos::PrimitiveType kType, class Index>
 void Convert(benchmark::State& state) {
   memory::Memory& memory = TheConsole().kernel.memory;
   auto* const indices = reinterpret_cast<Index*>(memory.HostAddressOfPhysical(kData));
-  for (uint32_t i = 0; i < kIndexCount; ++i) indices[i] = i % 100 + 1;
+  for (uint32_t i = 0; i < kManyBuffers * kBufferStride / sizeof(Index); ++i)
+    indices[i] = i % 100 + 1;
   RegisterFile regs;
   regs.Set(reg::VGT_DRAW_INITIATOR,
            reg::ToWord(reg::DrawInitiator{.primitive_type = kType,
@@ -76,7 +86,6 @@ void Convert(benchmark::State& state) {
                                                               ? xenos::IndexFormat::kInt32
                                                               : xenos::IndexFormat::kInt16,
                                           .index_count = kIndexCount}));
-  regs.Set(reg::VGT_DMA_BASE, kData);
   regs.Set(reg::VGT_DMA_SIZE, kIndexCount);
   regs.Set(reg::VGT_MULTI_PRIM_IB_RESET_INDX, 100);
   regs.Set(reg::PA_SU_SC_MODE_CNTL,
@@ -89,17 +98,20 @@ void Convert(benchmark::State& state) {
   test::HostPrimitiveProcessor processor(regs, memory, trace, mirror,
                                          {.full_32_bit_indices = true});
   PrimitiveProcessor::ProcessingResult result;
-  for (auto _ : state) processor.Process(result);
+  for (size_t round = 0; auto _ : state) {
+    regs.Set(reg::VGT_DMA_BASE, kData + round++ % state.range(0) * kBufferStride);
+    processor.Process(result);
+  }
   state.SetBytesProcessed(state.iterations() * processor.converted.size());
 }
 using enum xenos::PrimitiveType;
-BENCHMARK(Convert<kTriangleStrip, uint16_t>);
-BENCHMARK(Convert<kTriangleStrip, uint32_t>);
-BENCHMARK(Convert<kTriangleFan, uint16_t>);
-BENCHMARK(Convert<kTriangleFan, uint32_t>);
-BENCHMARK(Convert<kQuadList, uint16_t>);
-BENCHMARK(Convert<kQuadList, uint32_t>);
-BENCHMARK(Convert<kLineLoop, uint16_t>);
+BENCHMARK(Convert<kTriangleStrip, uint16_t>)->Arg(kOneBuffer)->Arg(kManyBuffers);
+BENCHMARK(Convert<kTriangleStrip, uint32_t>)->Arg(kOneBuffer)->Arg(kManyBuffers);
+BENCHMARK(Convert<kTriangleFan, uint16_t>)->Arg(kOneBuffer)->Arg(kManyBuffers);
+BENCHMARK(Convert<kTriangleFan, uint32_t>)->Arg(kOneBuffer)->Arg(kManyBuffers);
+BENCHMARK(Convert<kQuadList, uint16_t>)->Arg(kOneBuffer)->Arg(kManyBuffers);
+BENCHMARK(Convert<kQuadList, uint32_t>)->Arg(kOneBuffer)->Arg(kManyBuffers);
+BENCHMARK(Convert<kLineLoop, uint16_t>)->Arg(kOneBuffer)->Arg(kManyBuffers);
 
 // With the argument the guest has written to every page, so the watches have to be set again.
 void Upload(benchmark::State& state) {

@@ -29,30 +29,6 @@ constexpr int kSelected = 64;
 
 void FillRandomly(uint8_t* bytes) { std::generate_n(bytes, kDatagramSize, std::mt19937()); }
 
-void BareDatagram(benchmark::State& state) {
-  int sockets[2];
-  sockaddr_in addresses[2];
-  for (const int i : {0, 1}) {
-    sockets[i] = socket(AF_INET, SOCK_DGRAM, 0);
-    addresses[i] = {AF_INET, htons(kPorts[i]), {htonl(INADDR_ANY)}};
-    zub::test::Require(!bind(sockets[i], reinterpret_cast<sockaddr*>(&addresses[i]), 16), "bind");
-    addresses[i].sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-  }
-  uint8_t buffer[kDatagramSize];
-  FillRandomly(buffer);
-  for (auto _ : state) {
-    for (const int i : {0, 1}) {
-      sockaddr source;
-      socklen_t size = sizeof(source);
-      sendto(sockets[i], buffer, sizeof(buffer), 0, reinterpret_cast<sockaddr*>(&addresses[1 - i]),
-             16);
-      recvfrom(sockets[1 - i], buffer, sizeof(buffer), 0, &source, &size);
-    }
-  }
-  for (const int each : sockets) close(each);
-}
-BENCHMARK(BareDatagram)->UseRealTime();
-
 struct Console {
   Console() {
     zub::cvar::SetFlagByName("systemlink_upnp_enabled", "false");
@@ -75,6 +51,33 @@ Console& TheConsole() {
   static Console* const console = new Console;
   return *console;
 }
+
+// The yardsticks run on a guest thread too: a process with one thread has cheaper system calls.
+void BareDatagram(benchmark::State& state) {
+  int sockets[2];
+  sockaddr_in addresses[2];
+  for (const int i : {0, 1}) {
+    sockets[i] = socket(AF_INET, SOCK_DGRAM, 0);
+    addresses[i] = {AF_INET, htons(kPorts[i]), {htonl(INADDR_ANY)}};
+    zub::test::Require(!bind(sockets[i], reinterpret_cast<sockaddr*>(&addresses[i]), 16), "bind");
+    addresses[i].sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+  }
+  uint8_t buffer[kDatagramSize];
+  FillRandomly(buffer);
+  TheConsole().kernel.Run([&] {
+    for (auto _ : state) {
+      for (const int i : {0, 1}) {
+        sockaddr source;
+        socklen_t size = sizeof(source);
+        sendto(sockets[i], buffer, sizeof(buffer), 0,
+               reinterpret_cast<sockaddr*>(&addresses[1 - i]), 16);
+        recvfrom(sockets[1 - i], buffer, sizeof(buffer), 0, &source, &size);
+      }
+    }
+  });
+  for (const int each : sockets) close(each);
+}
+BENCHMARK(BareDatagram)->UseRealTime();
 
 // As guest code calls it: nothing but the registers.
 template <class... Arguments>
@@ -125,7 +128,9 @@ BENCHMARK_CAPTURE(GuestDatagram, WhileTheServiceHangs, true, true)->UseRealTime(
 void BarePoll(benchmark::State& state) {
   pollfd polled[kSelected];
   for (pollfd& each : polled) each = {socket(AF_INET, SOCK_DGRAM, 0), POLLIN};
-  for (auto _ : state) poll(polled, kSelected, 0);
+  TheConsole().kernel.Run([&] {
+    for (auto _ : state) poll(polled, kSelected, 0);
+  });
   for (const pollfd& each : polled) close(each.fd);
 }
 BENCHMARK(BarePoll)->UseRealTime();

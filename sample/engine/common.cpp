@@ -6,6 +6,7 @@
 #include "engine/dvars.h"
 #include "engine/game.h"
 #include "engine/menus.h"
+#include "engine/network.h"
 #include "engine/renderer.h"
 #include "engine/sound.h"
 #include "engine/system.h"
@@ -70,7 +71,8 @@ void Initialize(const char* command_line) {
   Dvar_RegisterInt("developer", 0, 0, 2);
   // Frames a second of the game's time, whatever they really take; 0 for real time.
   state->fixed_rate = Dvar_RegisterInt("com_fixedRate", 0, 0, 1000);
-  // For pictures that repeat: the game hurries to this frame unseen, and its time stands still there.
+  // For pictures that repeat: the game hurries to this frame unseen, and its time stands still
+  // there.
   state->stop_frame = Dvar_RegisterInt("com_stopFrame", 0, 0, INT32_MAX);
 
   BB_Connect();
@@ -79,6 +81,7 @@ void Initialize(const char* command_line) {
   DB_LoadZone("common_mp", kCommonZone);
   R_Init();
   Snd_Init();
+  Net_Init();
   CL_Init();
   Game_Init();
   R_StartCommandBufferWorker();
@@ -148,6 +151,7 @@ void Com_Frame_body() {
   AdvanceTime();
   Live_Frame();
   if (state->time_step > 0) Game_Frame(CL_ReadCommand());
+  if (static_cast<int32_t>(state->frame_number) < state->stop_frame->integer) return;
 
   R_BeginFrame();
   CG_DrawActive(kLocalClient);

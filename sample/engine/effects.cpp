@@ -27,7 +27,7 @@ constexpr uint32_t kSmallHeight = 152;
 
 // The console's largest picture. Larger ones are the title's doing, and so is mending this.
 constexpr PixelRect kGlowViewport = {0, 0, 1280, 720};
-constexpr float kGlowThreshold = 0.62f;
+constexpr float kGlowThreshold = 0.74f;
 
 struct State {
   Surface small;
@@ -147,7 +147,7 @@ void RB_Filter_body(const Filter* filter, const PixelRect* viewport) {
 
 // Blurs a small image in its place: across, then down.
 void RB_FilterChain_body(const Texture* image, float radius) {
-  const float near = radius * 0.3f;
+  const float near = radius / 3;
   const struct {
     const Filter* filter;
     const Texture* result;
@@ -171,7 +171,7 @@ void RB_ExtractGlow_body() {
   ResolveInto(&state->glow);
 }
 
-void RB_BlurGlow_body() { RB_FilterChain(&state->glow, 2.8f); }
+void RB_BlurGlow_body() { RB_FilterChain(&state->glow, 2.4f); }
 
 void RB_ApplyGlow_body() {
   RB_Filter(Blended(&state->glow, Blending::kAdditive), Local(kGlowViewport));
@@ -182,7 +182,7 @@ void RB_DownsampleScene_body() {
   ResolveInto(&state->soft);
 }
 
-void RB_BlurScene_body() { RB_FilterChain(&state->soft, 2); }
+void RB_BlurScene_body() { RB_FilterChain(&state->soft, 1.5f); }
 
 void RB_ResampleScene_body(const View* view) {
   Filter* const filter = Graded();

@@ -25,6 +25,8 @@ struct FoundGame {
 
 enum class NetState : uint32_t { kOffline, kSearching, kHosting, kJoined };
 
+void Net_Init();
+
 // Both are false when the network refuses, and leave the state offline.
 bool Net_Host(const char* map);
 bool Net_Search();

@@ -24,6 +24,7 @@ bool Game_Command(const char* name) {
   } kCommands[] = {{"play", [] { UI_Play(); }},
                    {"host", [] { UI_Host(); }},
                    {"join", GameMenus_JoinAny},
+                   {"stroll", Tour_BeginStroll},
                    {"tour", Tour_Begin}};
   for (const auto& command : kCommands) {
     if (command.name != name) continue;

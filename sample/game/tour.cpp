@@ -41,6 +41,7 @@ constexpr Step kSteps[] = {
 
 struct State {
   bool is_running;
+  bool is_strolling;
   be_u32 step;
   be_u32 frame;
 };
@@ -62,7 +63,10 @@ void Tour_Begin() {
   Dvar_SetIntByName("com_fixedRate", kFramesPerSecond);
 }
 
+void Tour_BeginStroll() { state->is_strolling = true; }
+
 std::optional<Controls> Game_ScriptedControls() {
+  if (state->is_strolling) return Controls{.forward = 0.5f, .turn = 0.3f};
   if (!state->is_running) return std::nullopt;
   if (state->step == std::size(kSteps)) Com_Quit_f();
   const Step& step = kSteps[state->step];

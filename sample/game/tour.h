@@ -4,5 +4,7 @@
 namespace sample {
 
 void Tour_Begin();
+// Walks in circles whenever there is a match, without an end.
+void Tour_BeginStroll();
 
 }  // namespace sample

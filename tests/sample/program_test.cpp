@@ -3,9 +3,13 @@
 #include <gmock/gmock.h>
 
 #include <filesystem>
+#include <map>
+#include <set>
 
 #include "guest_program.h"
 #include "recorded_sound.h"
+#include "test_gpu.h"
+#include "trace_reader.h"
 #include "zub/app/runtime.h"
 #include "zub/audio/sdl/sdl_audio_system.h"
 #include "zub/core/flags.h"
@@ -17,6 +21,9 @@
 
 namespace zub {
 namespace {
+
+namespace pm4 = graphics::pm4;
+namespace reg = graphics::reg;
 
 using testing::Contains;
 using testing::IsSupersetOf;
@@ -34,6 +41,8 @@ class SampleTest : public testing::Test {
     runtime_ = std::make_unique<Runtime>("game", "user", "", "");
     RuntimeConfig config;
     config.audio_system_factory = audio::sdl::SDLAudioSystem::Create;
+    config.native_rendering = gpu_ != nullptr;  // so that it needs no window
+    config.graphics_system = std::move(gpu_);
     config.post_init_hook = InstallSystemModules;
     ASSERT_EQ(runtime_->Setup(image_info, std::move(config)), X_STATUS_SUCCESS);
     image_info.post_setup_hook(runtime_->kernel_state());
@@ -63,6 +72,7 @@ class SampleTest : public testing::Test {
     return printed;
   }
 
+  std::unique_ptr<system::IGraphicsSystem> gpu_;  // for the next start
   std::unique_ptr<Runtime> runtime_;
 };
 
@@ -77,7 +87,7 @@ TEST_F(SampleTest, RunsFromItsExecutable) {
 TEST_F(SampleTest, TourHitsItsTargetsAndSavesTheScore) {
   EXPECT_THAT(Play("+tour"), IsSupersetOf({"the best score is 0", "the match begins",
                                            "the match ends with 4 hits", "finished"}));
-  EXPECT_THAT(Play("+quit"), Contains("the best score is 4"));
+  EXPECT_THAT(Play("+quit"), IsSupersetOf({"User is signed in", "the best score is 4"}));
 }
 
 TEST_F(SampleTest, TourHasMusicOnBothSidesAndEffects) {
@@ -96,6 +106,35 @@ TEST_F(SampleTest, TourHasMusicOnBothSidesAndEffects) {
   EXPECT_LT(sound.ToneLevel(1, 110), 0.002);
   // The music alone stays below 0.05.
   EXPECT_GE(sound.CountBursts(0.1), 4);
+}
+
+TEST_F(SampleTest, DrivesTheGpuThroughItsRing) {
+  using enum graphics::TraceRecordType;
+  cvar::SetFlagByName("trace_gpu_prefix", "traces");
+  cvar::SetFlagByName("trace_gpu_stream", "true");
+  auto* const gpu = new test::NotingGraphicsSystem;
+  gpu_.reset(gpu);
+  EXPECT_THAT(Play("+play +quit"), Contains("finished"));
+  gpu->Pause();
+  gpu->StopTracing();
+  ASSERT_THAT(gpu->processor().swaps, Not(testing::IsEmpty()));
+  EXPECT_THAT(gpu->processor().swaps[0], testing::ElementsAre(Not(0), 1280, 720));
+
+  std::multiset<uint32_t> opcodes;
+  std::map<graphics::TraceRecordType, size_t> records;
+  const test::TraceReader trace(std::filesystem::directory_iterator("traces")->path());
+  for (const test::TraceRecord& record : trace.records) {
+    ++records[record.type];
+    if (record.type != kPacketStart) continue;
+    const auto header = reg::FromWord<pm4::Type3Header>(LoadBig<uint32_t>(record.data.data()));
+    if (header.type == pm4::PacketType::kOperation) opcodes.insert(header.opcode);
+  }
+  EXPECT_EQ(records[kPacketStart], records[kPacketEnd]);
+  EXPECT_EQ(records[kEvent], gpu->processor().swaps.size());
+  EXPECT_GT(gpu->processor().draws.size(), 0u);
+  EXPECT_EQ(opcodes.count(pm4::PM4_DRAW_INDX) + opcodes.count(pm4::PM4_DRAW_INDX_2),
+            gpu->processor().draws.size());
+  EXPECT_THAT(opcodes, Contains(pm4::PM4_EVENT_WRITE_SHD));
 }
 
 // By a long jump out of the start, and a second one out of main.

@@ -7,6 +7,13 @@
 #include <filesystem>
 #include <string>
 
+// The validation layer does not free all that it notes about the order of commands, nor the
+// software driver the last shader that it has compiled. Objects of ours that remain are found by
+// the layer.
+extern "C" const char* __lsan_default_suppressions() {
+  return "leak:libVkLayer_khronos_validation.so\nleak:libvulkan_lvp.so\nleak:libLLVM\n";
+}
+
 int main(int argc, char** argv) {
   testing::InitGoogleTest(&argc, argv);
   if (testing::GTEST_FLAG(list_tests)) return RUN_ALL_TESTS();

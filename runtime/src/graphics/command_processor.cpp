@@ -247,9 +247,9 @@ bool CommandProcessor::WritePhysical(uint32_t address, const void* data, uint32_
   uint8_t* const destination = PhysicalRange(address, size);
   if (!destination) return false;
   // The guest polls single words and answers in them: each is stored once, after all else.
-  std::atomic_signal_fence(std::memory_order_release);
-  if (size == sizeof(uint32_t)) {
-    std::memcpy(destination, data, sizeof(uint32_t));
+  if (size == sizeof(uint32_t) && address % size == 0) {
+    std::atomic_ref(*reinterpret_cast<uint32_t*>(destination))
+        .store(*static_cast<const uint32_t*>(data), std::memory_order_release);
   } else {
     std::memcpy(destination, data, size);
   }

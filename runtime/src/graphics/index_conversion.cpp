@@ -157,7 +157,8 @@ void ConvertRuns(Index* destination, std::span<const Index> indices, PrimitiveTy
     } else if (type == PrimitiveType::kQuadList) {
       Expand<QuadPattern>(std::span(destination, range.host_count), run);
     } else {
-      *std::ranges::copy(run, destination).out = run[0];
+      std::memcpy(destination, run.data(), run.size_bytes());
+      destination[run.size()] = run[0];
     }
     destination += range.host_count;
   }

@@ -41,7 +41,8 @@ void GraphicsSystem::SetInterruptCallback(uint32_t callback, uint32_t user_data)
 void GraphicsSystem::RaiseGuestInterrupt(InterruptSource source, uint32_t cpu) {
   if (!interrupt_callback_.load().address) return;
   system::XThread* const thread = system::XThread::Current();
-  thread->SetActiveCpu(cpu == kDefaultCpu ? kGraphicsCpu : cpu);
+  if (cpu == kDefaultCpu) cpu = kGraphicsCpu;
+  if (thread->ActiveCpu() != cpu) thread->SetActiveCpu(cpu);
 
   // A guest that takes its callback back with interrupts disabled gets no further call.
   const GlobalLock interrupts_disabled = AcquireGlobalMutex();

@@ -5,11 +5,6 @@
 
 #include "diagnostics.h"
 
-// The layer does not free all that it notes about the order of commands.
-extern "C" const char* __lsan_default_suppressions() {
-  return "leak:libVkLayer_khronos_validation.so\n";
-}
-
 namespace test_device {
 namespace {
 

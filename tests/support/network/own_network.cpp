@@ -47,7 +47,8 @@ std::string FileText(const std::string& path) {
 std::vector<std::string> PrepareRouter() {
   Shell(R"(nft 'table inet filter { chain miniupnpd {}; chain prerouting_miniupnpd {};
       chain pre { type nat hook prerouting priority -100; jump prerouting_miniupnpd; };
-      chain post { type nat hook postrouting priority 100; oif world masquerade; }; }')");
+      chain post { type nat hook postrouting priority 100;
+        ip saddr 10.77.0.0/24 oif world masquerade; }; }')");
   Shell("echo 1 >/proc/sys/net/ipv4/ip_forward");
   // It refuses to work for an address that does not look public, and only announces this one.
   std::ofstream("router.conf") << "ext_ifname=world\nlistening_ip=home\next_ip=11.0.0.1\n";
