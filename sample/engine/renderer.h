@@ -33,7 +33,7 @@ struct View {
 };
 
 // The direction to the sun.
-inline Vec3 SunDirection() { return Normalized({-0.52f, 0.58f, 0.46f}); }
+inline Vec3 SunDirection() { return Normalized({-0.48f, 0.62f, 0.48f}); }
 
 void R_Init();
 void R_Shutdown();

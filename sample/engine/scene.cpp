@@ -9,12 +9,14 @@ namespace sample {
 namespace {
 
 // The scene lies where the real game's does, and fills the EDRAM to its end. The shadow map is
-// resolved before the scene's depth takes its tiles.
+// resolved before the scene's colours take its tiles.
 constexpr uint32_t kSceneColorTile = 98;
 constexpr uint32_t kSceneDepthTile = 1073;
 constexpr uint32_t kShadowSize = 800;
-constexpr uint32_t kShadowTile = Surface::kTileCount - TilesOf(kShadowSize, kShadowSize, 1);
-constexpr float kShadowReach = 21;  // from the middle of the world
+constexpr uint32_t kShadowTile = 0;
+constexpr float kShadowPlaneHeight = 4;
+constexpr float kShadowReach = 21;   // from the middle of that plane
+constexpr float kShadowBias = 0.1f;  // what stands less high above a place leaves it lit
 
 constexpr float kHalfViewHeight = 0.6f;  // at a distance of 1
 constexpr float kNear = 0.1f;
@@ -76,11 +78,16 @@ Projection EyeProjection(const View& view) {
            (away + Vec4{0, 0, 0, -kNear}) * kDepthScale, away}};
 }
 
+// Along the sun's rays onto a level plane. So what runs north or east does so in the shadow map
+// too, and its shadow has no steps.
 Projection SunProjection() {
-  const auto& [right, up, away] = SeenFrom(SunDirection() * kShadowReach, SunDirection() * -1).rows;
-  return {{right * (1 / kShadowReach),
-           up * (1 / kShadowReach),
-           away * (0.5f / kShadowReach),
+  const Vec3 slant = SunDirection() * (1 / SunDirection().y);
+  const Vec4 above_plane = {0, 1, 0, -kShadowPlaneHeight};
+  const Vec4 east = Vec4{1, 0, 0, 0} + above_plane * -slant.x;
+  const Vec4 north = Vec4{0, 0, -1, 0} + above_plane * slant.z;
+  return {{east * (1 / kShadowReach),
+           north * (1 / kShadowReach),
+           Vec4{0, 0, 0, 0.5f} + above_plane * (-0.5f / kShadowReach),
            {0, 0, 0, 1}}};
 }
 
@@ -138,7 +145,7 @@ void SetLight() {
   constexpr float kHalf = kShadowSize / 2.0f;
   const Vec4 light[] = {(x + one) * kHalf,
                         (y * -1 + one) * kHalf,
-                        depth,
+                        depth + Vec4{0, 0, 0, -kShadowBias * 0.5f / kShadowReach},
                         Extend(SunDirection(), 0),
                         kSunLight,
                         (kSkyLight + kGroundLight) * 0.5f,
@@ -204,7 +211,7 @@ void R_InitScene() {
                                   .height = kShadowSize,
                                   .format = Format::kDepth24,
                                   .filtering = Filtering::kPoint})};
-  state->shadow_color = MakeSurface(kShadowSize, kShadowSize, 1, 0);
+  state->shadow_color = MakeSurface(kShadowSize, kShadowSize, 1, kSceneDepthTile);
 
   using Type = VertexDeclaration::Type;
   using enum VertexDeclaration::Usage;

@@ -72,7 +72,7 @@ Picture PaintFlagstones() {
 
 Picture PaintBricks() {
   return PaintMasonry(
-      {4, 10, 0.004f, {0.80f, 0.64f, 0.47f}, {0.74f, 0.54f, 0.40f}, {0.52f, 0.45f, 0.38f}});
+      {4, 10, 0.004f, {0.76f, 0.65f, 0.53f}, {0.70f, 0.56f, 0.47f}, {0.52f, 0.45f, 0.38f}});
 }
 
 Picture PaintStone() {
@@ -95,7 +95,7 @@ Picture PaintSky() {
     const float reach = 0.3f / (direction.y + 0.22f);
     const float cloud = Clouds(direction.x * reach, direction.z * reach, 5, 5, 0.55f);
     const Vec3 shade =
-        Mix(Vec3{0.98f, 0.97f, 0.96f}, {0.80f, 0.83f, 0.89f}, SmoothStep(0.2f, 0.6f, cloud));
+        Mix(Vec3{0.88f, 0.88f, 0.89f}, {0.72f, 0.75f, 0.82f}, SmoothStep(0.2f, 0.6f, cloud));
     color = Mix(color, shade,
                 0.9f * SmoothStep(0.05f, 0.42f, cloud) * SmoothStep(0, 0.2f, direction.y));
     const float halo = 0.35f * std::pow(near_sun, 10) + 0.6f * std::pow(near_sun, 160);

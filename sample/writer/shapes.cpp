@@ -126,31 +126,20 @@ void AddPillar(Shape& shape, Vec3 foot) {
   constexpr float kH = kPillarHeight;
   AddBox(shape, foot + kUp * 0.12f, {0.6f, 0.12f, 0.6f}, 2);
   AddTurned(shape, foot,
-            {{kR + 0.12f, kH - 0.16f},
-             {kR - 0.02f, kH - 0.36f},
-             {kR - 0.02f, kH - 0.44f},
-             {kR - 0.07f, kH - 0.46f},
-             {kR - 0.02f, 1.6f},
-             {kR, 0.46f},
-             {kR + 0.1f, 0.38f},
-             {kR + 0.12f, 0.24f}},
-            20);
+            {{kR + 0.12f, kH - 0.16f}, {kR - 0.07f, kH - 0.42f}, {kR, 0.46f}, {kR + 0.12f, 0.24f}},
+            12);
   AddBox(shape, foot + kUp * (kH - 0.08f), {0.58f, 0.08f, 0.58f}, 2);
 }
 
 }  // namespace
 
 Shape MakeFloor() {
-  constexpr int kCells = 56;
+  constexpr int kCells = 14;
   Shape shape;
   AddGrid(shape, kCells, kCells, [](float across, float down) {
     const Vec3 position = Vec3{2 * across - 1, 0, 2 * down - 1} * kYardHalfWidth;
-    float openness = Openness(kYardHalfWidth - std::abs(position.x), 2) *
-                     Openness(kYardHalfWidth - std::abs(position.z), 2) *
-                     Openness(Length(position) - kPedestalRadius, 1.2f);
-    for (const Pillar& pillar : kPillars) {
-      openness *= Openness(Length(position - Vec3{pillar.x, 0, pillar.z}) - 0.3f, 1.1f);
-    }
+    const float openness = Openness(kYardHalfWidth - std::abs(position.x), 2) *
+                           Openness(kYardHalfWidth - std::abs(position.z), 2);
     return Point{position, kUp, position.x / 4, position.z / 4, kPlain, openness};
   });
   return shape;
@@ -164,7 +153,7 @@ Shape MakeWalls() {
     const Vec3 top = kUp * kWallHeight;
     const Vec3 length = along * (2 * kYardHalfWidth);
     AddFace(shape, (out - along) * kYardHalfWidth + top, length, top * -1, kTextureSize, kPlain, 1,
-            6);
+            3);
     // Only the sun sees the outside.
     constexpr float kOutside = kYardHalfWidth + kWallThickness;
     AddFace(shape, (out + along) * kOutside + top, along * (-2 * kOutside), top * -1, kTextureSize);
@@ -230,7 +219,7 @@ Shape MakeBanner() {
 // A lens, with the rings on both sides.
 Shape MakeTarget() {
   Shape shape;
-  AddGrid(shape, 32, 10, [](float across, float down) {
+  AddGrid(shape, 24, 6, [](float across, float down) {
     const Vec3 upright = Direction(2 * kHalfTurn * across, kHalfTurn * (0.5f - down));
     const Vec3 out = {upright.x, -upright.z, upright.y};
     constexpr float kFlatness = 0.16f;
@@ -253,7 +242,7 @@ Shape MakeFigure() {
 // Below the horizon it goes on with the picture's last row.
 Shape MakeSky() {
   Shape shape;
-  AddGrid(shape, 48, 24, [](float u, float down) {
+  AddGrid(shape, 32, 12, [](float u, float down) {
     const float v = 1.2f * down;
     return Point{SkyDirection(u, v), kUp, u, v};
   });

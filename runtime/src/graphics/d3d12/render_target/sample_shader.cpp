@@ -86,7 +86,13 @@ void SampleShader::SplitPlace(Register tile, Register place, Source pitch) {
 void SampleShader::JoinPlace(Register place, Source tile, Source pitch) {
   const DxbcScratch position(temps_);
   a.EmitAnd(position.x(), tile, xenos::kEdramTileCount - 1);
-  a.EmitUDiv(position.y(), position.x(), position.x(), pitch);
+  // Few GPUs divide integers quickly. The middle of a tile is far from any whole quotient.
+  a.EmitMov(position.y(), pitch);
+  a.EmitUtoF(position["zw"], position["xxxy"]);
+  a.EmitAdd(position.z(), position.z(), 0.5f);
+  a.EmitDiv(position.z(), position.z(), position.w());
+  a.EmitFtoU(position.y(), position.z());
+  a.EmitIMad(position.x(), position.y(), -pitch, position.x());
   a.EmitUMad(place["xy"], position, {tile_width_, tile_height_}, place);
 }
 

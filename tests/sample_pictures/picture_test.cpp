@@ -1,0 +1,153 @@
+// The sample's frames, from the guest's packets to the presenter: one picture on every path.
+//
+// The references are thumbnails of frames that somebody has looked at. When the sample's look is
+// changed, look at the new one (--cl="+tour +set com_stopFrame 122"), and run this test's "Menu"
+// and "Arena" with WRITE_REFERENCES set.
+
+#include <fmt/format.h>
+#include <gmock/gmock.h>
+
+#include <cstdlib>
+#include <fstream>
+#include <thread>
+
+#include "captured_log.h"
+#include "qx4_mp_init.h"
+#include "validation.h"
+#include "zub/app/runtime.h"
+#include "zub/core/flags.h"
+#include "zub/graphics/d3d12/command_processor.h"
+#include "zub/graphics/d3d12/texture_cache.h"
+#include "zub/graphics/graphics_system.h"
+#include "zub/kernel/system_modules.h"
+#include "zub/system/thread.h"
+#include "zub/ui/presenter.h"
+
+namespace zub {
+namespace {
+
+constexpr uint32_t kColumns = 40;
+constexpr uint32_t kRows = 24;
+
+// The means of red, green and blue, cell by cell.
+using Thumbnail = std::vector<int>;
+
+Thumbnail Shrink(const ui::CapturedImage& image) {
+  Thumbnail sums(kColumns * kRows * 3);
+  for (uint32_t y = 0; y < image.height; ++y) {
+    for (uint32_t x = 0; x < image.width; ++x) {
+      int* const cell =
+          &sums[(y * kRows / image.height * kColumns + x * kColumns / image.width) * 3];
+      const uint8_t* const pixel = &image.pixels[y * image.stride + x * 4];
+      for (int channel = 0; channel < 3; ++channel) cell[channel] += pixel[channel];
+    }
+  }
+  for (int& sum : sums) sum /= image.width * image.height / (kColumns * kRows);
+  return sums;
+}
+
+// As a plain PPM file, which picture viewers show.
+void Write(const std::string& path, const Thumbnail& thumbnail) {
+  std::ofstream file(path);
+  file << fmt::format("P3 {} {} 255\n", kColumns, kRows);
+  for (auto row = thumbnail.begin(); row != thumbnail.end(); row += kColumns * 3) {
+    file << fmt::format("{}\n", fmt::join(row, row + kColumns * 3, " "));
+  }
+}
+
+Thumbnail Read(const std::string& path) {
+  std::ifstream file(path);
+  std::string header;
+  std::getline(file, header);
+  return {std::istream_iterator<int>(file), {}};
+}
+
+struct Path {
+  const char* name;
+  const char* reference = "arena";
+  bool bindless = false;
+  bool ordered = false;
+  uint32_t scale = 1;
+  bool native_depth = false;
+  bool native_colors = false;
+};
+
+void PrintTo(const Path& path, std::ostream* out) { *out << path.name; }
+
+class SamplePicture : public testing::TestWithParam<Path> {};
+
+TEST_P(SamplePicture, IsTheReference) {
+  const Path& path = GetParam();
+  const bool is_menu = path.reference == std::string_view("menu");
+  const std::pair<const char*, std::string> flags[] = {
+      {"cl", fmt::format("+tour +set com_stopFrame {}", is_menu ? 22 : 122)},
+      {"async_shader_compilation", "false"},
+      {"d3d12_bindless", fmt::to_string(path.bindless)},
+      {"render_target_path_d3d12", path.ordered ? "rov" : "rtv"},
+      {"resolution_scale", fmt::to_string(path.scale)},
+      {"qx4_native_shader_cache", fmt::to_string(path.native_depth)},
+      {"qx4_native_shader_cache_color", fmt::to_string(path.native_colors)},
+      {"qx4_native_shader_cache_log", "true"}};
+  for (const auto& [name, value] : flags) ASSERT_TRUE(cvar::SetFlagByName(name, value)) << name;
+  test::CapturedLog log;
+  test_device::BeginValidation();
+
+  Runtime runtime(SAMPLE_GAME, "user", "", "");
+  RuntimeConfig config;
+  config.graphics_system = graphics::MakeGraphicsSystem();
+  config.post_init_hook = InstallSystemModules;
+  ASSERT_EQ(config.graphics_system->SetupPresentation(nullptr), X_STATUS_SUCCESS);
+  ASSERT_EQ(runtime.Setup(image_info, std::move(config)), X_STATUS_SUCCESS);
+  const auto& graphics = static_cast<graphics::GraphicsSystem&>(*runtime.graphics_system());
+  auto& processor =
+      static_cast<graphics::d3d12::D3D12CommandProcessor&>(*graphics.command_processor());
+  processor.CallOnWorker([] {});
+  if (processor.bindless() != path.bindless || processor.edram_is_rov() != path.ordered ||
+      processor.texture_cache().draw_resolution_scale_x() != path.scale) {
+    GTEST_SKIP() << "The device does not have this path";
+  }
+
+  ASSERT_EQ(runtime.LoadXexImage(kImagePath), X_STATUS_SUCCESS);
+  runtime.PrepareModuleLaunch()->Resume();
+  // The second frame finds the first one's remains in the EDRAM.
+  while (graphics.presenter()->publish_count() < 2) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(10));
+  }
+  ui::CapturedImage image;
+  ASSERT_TRUE(graphics.presenter()->CaptureGuestOutput(image));
+  runtime.Shutdown();
+  ASSERT_EQ(image.width, 1280 * path.scale);
+
+  const Thumbnail drawn = Shrink(image);
+  const std::string file = fmt::format("{}/{}.ppm", REFERENCES, path.reference);
+  if (std::getenv("WRITE_REFERENCES")) Write(file, drawn);
+  const Thumbnail reference = Read(file);
+  ASSERT_EQ(reference.size(), drawn.size());
+  // Drivers filter differently, and a larger picture has its edges elsewhere.
+  const int tolerance = path.scale > 1 ? 10 : 5;
+  for (size_t i = 0; i < drawn.size(); ++i) {
+    ASSERT_NEAR(drawn[i], reference[i], tolerance)
+        << "at " << i / 3 % kColumns << ", " << i / 3 / kColumns;
+  }
+
+  const std::vector<std::string> lines = log.Take();
+  using testing::Contains, testing::HasSubstr, testing::Not;
+  EXPECT_EQ(testing::Value(lines, Contains(HasSubstr("native VS-only PSO"))), path.native_depth);
+  if (path.native_colors) {
+    EXPECT_THAT(lines, Not(Contains(HasSubstr("DXIL cache miss"))));
+  }
+  EXPECT_THAT(lines, Not(Contains(HasSubstr("Failed"))));
+  EXPECT_EQ(test_device::ValidationComplaints(), "");
+}
+
+INSTANTIATE_TEST_SUITE_P(
+    , SamplePicture,
+    testing::Values(
+        Path{"Menu", "menu"}, Path{"Arena"}, Path{.name = "Bindless", .bindless = true},
+        Path{.name = "Ordered", .ordered = true}, Path{.name = "Scaled", .scale = 2},
+        Path{.name = "NativeDepth", .bindless = true, .native_depth = true},
+        Path{.name = "Native", .bindless = true, .native_depth = true, .native_colors = true}),
+    testing::PrintToStringParamName());
+
+}  // namespace
+}  // namespace zub
