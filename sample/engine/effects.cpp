@@ -157,7 +157,7 @@ void RB_Filter_body(const Filter* filter, const PixelRect* viewport) {
 
 // Blurs a small image in its place: across, then down.
 void RB_FilterChain_body(const Texture* image, float radius) {
-  const float near = radius * 0.3f;
+  const float near = radius / 3;
   const struct {
     const Filter* filter;
     const Texture* result;
@@ -187,7 +187,7 @@ void RB_ExtractGlow_body() {
 
 void RB_BlurGlow_body() {
   const bool outer_mark = std::exchange(qx4::InQx4GlowFilterLoop, true);
-  RB_FilterChain(&state->glow, 2.8f);
+  RB_FilterChain(&state->glow, 2.4f);
   qx4::InQx4GlowFilterLoop = outer_mark;
 }
 
@@ -200,7 +200,7 @@ void RB_DownsampleScene_body() {
   ResolveInto(&state->soft);
 }
 
-void RB_BlurScene_body() { RB_FilterChain(&state->soft, 2); }
+void RB_BlurScene_body() { RB_FilterChain(&state->soft, 1.5f); }
 
 void RB_ResampleScene_body(const View* view) {
   Filter* const filter = Graded();

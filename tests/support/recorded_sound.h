@@ -7,6 +7,7 @@
 #include <cstdlib>
 #include <cstring>
 #include <numbers>
+#include <span>
 #include <string>
 #include <vector>
 
@@ -34,14 +35,19 @@ class RecordedSound {
 
   double seconds() const { return static_cast<double>(samples_.size()) / kRate; }
 
+  // Not in the first quarter of a second, when the device already plays while the queue fills.
   int CountGaps() const {
-    return CountRuns([](const Sample& sample) { return !sample.is_silent(); }, 100) - 1;
+    const auto is_sound = [](const Sample& sample) { return !sample.is_silent(); };
+    return CountRuns(std::span(samples_).subspan(std::min(samples_.size(), kRate / 4)), is_sound,
+                     100) -
+           1;
   }
 
   // Of sound above `level`, a tenth of a second apart.
   int CountBursts(float level) const {
-    return CountRuns([&](const Sample& sample) { return std::abs(sample.sides[0]) > level; },
-                     kRate / 10);
+    return CountRuns(
+        samples_, [&](const Sample& sample) { return std::abs(sample.sides[0]) > level; },
+        kRate / 10);
   }
 
   double ToneLevel(int side, double hertz) const {
@@ -63,10 +69,10 @@ class RecordedSound {
   };
 
   template <class Predicate>
-  int CountRuns(Predicate belongs, size_t pause) const {
+  static int CountRuns(std::span<const Sample> samples, Predicate belongs, size_t pause) {
     int runs = 0;
     size_t since_last = pause;
-    for (const Sample& sample : samples_) {
+    for (const Sample& sample : samples) {
       runs += belongs(sample) && since_last >= pause;
       since_last = belongs(sample) ? 0 : since_last + 1;
     }

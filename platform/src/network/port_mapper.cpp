@@ -32,18 +32,26 @@ struct Service {
   std::string type;
 };
 
+// A gateway counts even if it is not connected or stands behind another.
+bool FindGateway(UPNPDev* devices, UPNPUrls& urls, IGDdatas& data) {
+#if MINIUPNPC_API_VERSION >= 18
+  constexpr int kLastKindOfGateway = 3;
+  const int kind = UPNP_GetValidIGD(devices, &urls, &data, nullptr, 0, nullptr, 0);
+#else
+  constexpr int kLastKindOfGateway = 2;
+  const int kind = UPNP_GetValidIGD(devices, &urls, &data, nullptr, 0);
+#endif
+  return kind >= 1 && kind <= kLastKindOfGateway && urls.controlURL;
+}
+
 std::optional<Service> SearchRouter() {
   int error;
   UPNPDev* const devices = upnpDiscoverDevice(kGateway, kSearchMillis, nullptr, nullptr,
                                               UPNP_LOCAL_PORT_ANY, 0, kSearchHops, &error);
   UPNPUrls urls{};
   IGDdatas data{};
-  // 1 is a gateway that is connected, 2 one that is not or stands behind another.
-  const int kind = UPNP_GetValidIGD(devices, &urls, &data, nullptr, 0);
   std::optional<Service> service;
-  if ((kind == 1 || kind == 2) && urls.controlURL) {
-    service = Service{urls.controlURL, data.first.servicetype};
-  }
+  if (FindGateway(devices, urls, data)) service = Service{urls.controlURL, data.first.servicetype};
   FreeUPNPUrls(&urls);
   freeUPNPDevlist(devices);
   return service;

@@ -9,9 +9,17 @@ namespace {
 
 constinit std::mutex subsystem_mutex;
 
+// SDL frees what it keeps for a thread only when the thread is one of its own.
+void CleanUpWhenThreadEnds() {
+  thread_local struct Cleaner {
+    ~Cleaner() { SDL_CleanupTLS(); }
+  } cleaner;
+}
+
 }  // namespace
 
 SdlSubsystem::SdlSubsystem(uint32_t flags) : flags_(flags) {
+  CleanUpWhenThreadEnds();
   const std::lock_guard lock(subsystem_mutex);
   // Signals keep their meaning: a program that waits for something else still ends by them.
   SDL_SetHint(SDL_HINT_NO_SIGNAL_HANDLERS, "1");
@@ -21,6 +29,7 @@ SdlSubsystem::SdlSubsystem(uint32_t flags) : flags_(flags) {
 }
 
 SdlSubsystem::~SdlSubsystem() {
+  CleanUpWhenThreadEnds();
   const std::lock_guard lock(subsystem_mutex);
   if (running_) SDL_QuitSubSystem(flags_);
 }

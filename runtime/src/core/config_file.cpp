@@ -86,7 +86,7 @@ std::string FormatBound(const std::optional<double>& bound, const char* unbounde
 }
 
 void WriteBanner(std::string& text, const std::string& category) {
-  const std::string line = "# " + std::string(77, '=') + "\n";
+  const std::string line = fmt::format("# {:=<77}\n", "");
   if (!text.empty()) text += '\n';
   text += line + "# " + (category.empty() ? "Uncategorized" : category) + "\n" + line + "\n";
 }

@@ -71,6 +71,7 @@ std::unique_ptr<XmaFrameDecoder> XmaFrameDecoder::Open(int sample_rate, int chan
   context->ch_layout.nb_channels = channels;
   context->block_align = kPacketBytes;
   context->flags2 |= AV_CODEC_FLAG2_SKIP_MANUAL;
+  context->thread_type = 0;
   context->opaque = decoder.get();
   context->get_buffer2 = GetBuffer;
   return avcodec_open2(context, codec, nullptr) < 0 ? nullptr : std::move(decoder);

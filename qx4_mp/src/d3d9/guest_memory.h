@@ -1,0 +1,34 @@
+// Guest memory as the renderer reads it. Addresses and sizes come from the guest's records and can
+// be anything: what is not there is null.
+#pragma once
+
+#include <cstdint>
+
+#include "zub/graphics/xenos.h"
+#include "zub/memory/memory.h"
+
+namespace qx4::d3d9 {
+
+using zub::graphics::xenos::kPhysicalAddressMask;
+using zub::graphics::xenos::kPhysicalMemorySize;
+
+// Null unless the guest itself may read all of it.
+inline uint8_t* GuestVirtualToHost(uint32_t address, uint64_t size) {
+  zub::memory::Memory& memory = *zub::memory::Memory::Active();
+  if (memory.AccessOfRange(address, size) == zub::memory::PageAccess::kNone) return nullptr;
+  return memory.HostAddressOf(address);
+}
+
+// Through the view that is never watched. Null when the range passes the end of memory.
+inline uint8_t* GuestPhysicalToHost(uint32_t address, uint64_t size) {
+  if ((address & kPhysicalAddressMask) + size > kPhysicalMemorySize) return nullptr;
+  return zub::memory::Memory::Active()->HostAddressOfPhysical(address);
+}
+
+template <class Record>
+const Record* GuestRecordAt(uint32_t address) {
+  if (address % alignof(Record)) return nullptr;
+  return reinterpret_cast<const Record*>(GuestVirtualToHost(address, sizeof(Record)));
+}
+
+}  // namespace qx4::d3d9
