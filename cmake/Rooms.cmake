@@ -109,6 +109,7 @@ set(ZUB_ALL_ROOMS ${ZUB_RUNTIME_ROOMS}
   platform_gamepads
   platform_graphics
   zub_ui
+  zub_kernel_ui
   zub_input
   zub_audio
   zub_graphics_dxbc

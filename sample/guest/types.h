@@ -16,8 +16,8 @@ constexpr uint32_t AlignUp(uint32_t value, uint32_t step) {
 }
 
 // As much of the text as fits, always with its terminator.
-template <size_t size>
-constexpr void CopyText(char (&to)[size], const char* from) {
+template <class Letter, size_t size>
+constexpr void CopyText(Letter (&to)[size], const char* from) {
   size_t length = 0;
   for (; length < size - 1 && from[length]; ++length) to[length] = from[length];
   to[length] = 0;

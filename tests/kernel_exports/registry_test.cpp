@@ -67,9 +67,9 @@ TEST(ExportRegistry, HasEveryExportOnceWithAHandlerOfItsOwn) {
     names.insert(entry.name);
     handlers.insert(entry.handler);
   }
-  EXPECT_EQ(GetExportRegistry().entries().size(), 1458u);
-  EXPECT_EQ(names.size(), 1458u);
-  EXPECT_EQ(handlers.size(), 1458u);
+  EXPECT_EQ(GetExportRegistry().entries().size(), 1489u);
+  EXPECT_EQ(names.size(), 1489u);
+  EXPECT_EQ(handlers.size(), 1489u);
 }
 
 TEST(ExportRegistry, FindsHandlersByTheirWholeName) {

@@ -92,6 +92,7 @@ TEST(Firmware, ReturningToItEndsTheProcessAndKeepsWhatWasSaved) {
   zub::test::WriteText("progress", "old");
   EXPECT_EXIT(
       {
+        const zub::test::GuestKernel guest;
         zub::filesystem::HostPathDevice device("", ".", false);
         std::unique_ptr<zub::filesystem::File> file;
         uint32_t written;

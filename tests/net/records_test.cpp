@@ -181,12 +181,12 @@ TEST(UserProfile, TakesItsNamesFromTheFlags) {
                                                     {"12z", kDerived}};
   for (const auto& [text, xuid] : xuids) {
     SetFlag("user_xuid", text);
-    EXPECT_EQ(xam::UserProfile().xuid(), xuid) << text;
+    EXPECT_EQ(xam::UserProfile(nullptr).xuid(), xuid) << text;
   }
   SetFlag("user_gamertag", "");
-  EXPECT_EQ(xam::UserProfile().gamertag(), "User");
+  EXPECT_EQ(xam::UserProfile(nullptr).gamertag(), "User");
   SetFlag("user_gamertag", "0123456789ABCDEFG");
-  EXPECT_EQ(xam::UserProfile().gamertag(), "0123456789ABCDE");
+  EXPECT_EQ(xam::UserProfile(nullptr).gamertag(), "0123456789ABCDE");
 }
 
 }  // namespace

@@ -87,7 +87,7 @@ TEST_F(SampleTest, RunsFromItsExecutable) {
 TEST_F(SampleTest, TourHitsItsTargetsAndSavesTheScore) {
   EXPECT_THAT(Play("+tour"), IsSupersetOf({"the best score is 0", "the match begins",
                                            "the match ends with 4 hits", "finished"}));
-  EXPECT_THAT(Play("+quit"), Contains("the best score is 4"));
+  EXPECT_THAT(Play("+quit"), IsSupersetOf({"User is signed in", "the best score is 4"}));
 }
 
 TEST_F(SampleTest, TourHasMusicOnBothSidesAndEffects) {

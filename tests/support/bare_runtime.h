@@ -5,7 +5,7 @@
 
 namespace zub::test {
 
-struct BareRuntime final : system::IRuntime {
+struct BareRuntime : system::IRuntime {
   system::IInputSystem* input_system() const override { return input; }
   system::IAudioSystem* audio_system() const override { return audio; }
   system::IGraphicsSystem* graphics_system() const override { return nullptr; }

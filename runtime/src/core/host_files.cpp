@@ -136,6 +136,27 @@ bool TruncateStdioFile(FILE* file, int64_t length) {
   return position <= length || Seek(file, 0, SEEK_END);
 }
 
+std::optional<std::string> ReadFileStart(const Path& path, uint64_t limit) {
+  constexpr uint64_t kStep = 0x10000;
+  const auto file = FileHandle::OpenExisting(path, FileAccess::kGenericRead);
+  if (!file) return std::nullopt;
+  std::string bytes;
+  while (bytes.size() < limit) {
+    const uint64_t offset = bytes.size();
+    bytes.resize(std::min(limit, offset + kStep));
+    uint64_t read = 0;
+    if (!file->Read(offset, &bytes[offset], bytes.size() - offset, &read)) return std::nullopt;
+    if (offset + read < bytes.size()) limit = offset + read;
+  }
+  bytes.resize(limit);
+  return bytes;
+}
+
+void FlushFolder(const Path& folder) {
+  const auto handle = FileHandle::OpenExisting(folder.empty() ? "." : folder, 0);
+  if (handle) handle->Flush();
+}
+
 bool ReplaceFile(const Path& path, std::string_view contents) {
   // A link keeps pointing to the file that it names.
   std::error_code error;
@@ -153,10 +174,7 @@ bool ReplaceFile(const Path& path, std::string_view contents) {
     ::std::filesystem::remove(temporary, error);
     return false;
   }
-  // The new name has to reach the disk too.
-  const Path parent = target.parent_path();
-  const auto folder = FileHandle::OpenExisting(parent.empty() ? "." : parent, 0);
-  if (folder) folder->Flush();
+  FlushFolder(target.parent_path());
   return true;
 }
 

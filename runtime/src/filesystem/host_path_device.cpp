@@ -1,6 +1,7 @@
 #include "zub/filesystem/host_path_device.h"
 
 #include <algorithm>
+#include <atomic>
 #include <mutex>
 #include <optional>
 #include <unordered_map>
@@ -88,6 +89,18 @@ class HostFolder {
   bool read_only() const { return read_only_; }
   StoredFiles& files() { return files_; }
 
+  // The results of all changes pass through here.
+  X_STATUS NoteChange(X_STATUS status) {
+    last_change_millis_ = thread::TickCountMillis();
+    return NoteSpace(status);
+  }
+  X_STATUS NoteSpace(X_STATUS status) {
+    if (status == X_STATUS_DISK_FULL) has_run_out_of_space_ = true;
+    return status;
+  }
+  bool has_run_out_of_space() const { return has_run_out_of_space_; }
+  bool IsBeingChanged() const { return last_change_millis_ && !IsPauseSince(last_change_millis_); }
+
   // The path has the very letters by which the host knows it.
   std::optional<Path> Find(std::string_view path) {
     std::lock_guard lock(mutex_);
@@ -132,6 +145,8 @@ class HostFolder {
   const Path root_;
   const bool read_only_;
   StoredFiles& files_;
+  std::atomic<uint64_t> last_change_millis_{0};
+  std::atomic<bool> has_run_out_of_space_{false};
   std::mutex mutex_;
   std::unordered_map<std::string, FolderNames> folders_;
 };
@@ -156,7 +171,7 @@ class SavedFile final : public File {
   SavedFile(std::shared_ptr<Entry> entry, uint32_t access, std::shared_ptr<HostFolder> folder,
             std::shared_ptr<StoredFile> file)
       : File(std::move(entry), access), folder_(std::move(folder)), file_(std::move(file)) {}
-  ~SavedFile() override { folder_->files().Close(file_); }
+  ~SavedFile() override { folder_->NoteSpace(folder_->files().Close(file_)); }
 
   X_STATUS Read(void* buffer, uint32_t length, uint64_t offset, uint32_t* out_bytes_read) override {
     return file_->Read(buffer, length, offset, out_bytes_read);
@@ -165,13 +180,13 @@ class SavedFile final : public File {
                  uint32_t* out_bytes_written) override {
     *out_bytes_written = 0;
     if (!WantsToWrite(access())) return X_STATUS_ACCESS_DENIED;
-    return file_->Write(buffer, length, offset, out_bytes_written);
+    return folder_->NoteChange(file_->Write(buffer, length, offset, out_bytes_written));
   }
   X_STATUS SetLength(uint64_t length) override {
     if (!WantsToWrite(access())) return X_STATUS_ACCESS_DENIED;
-    return file_->SetLength(length);
+    return folder_->NoteChange(file_->SetLength(length));
   }
-  X_STATUS Flush() override { return file_->Commit(); }
+  X_STATUS Flush() override { return folder_->NoteSpace(file_->Commit()); }
 
  private:
   const std::shared_ptr<HostFolder> folder_;
@@ -256,7 +271,7 @@ class HostPathEntry final : public Entry {
     X_STATUS status = folder_->files().Open(host_path_, &file);
     if (XFailed(status)) return status;
     *out_file = MakeSavedFile(access, file);
-    status = file->SetLength(0);
+    status = folder_->NoteChange(file->SetLength(0));
     if (XFailed(status)) out_file->reset();
     return status;
   }
@@ -285,7 +300,7 @@ class HostPathEntry final : public Entry {
       if (is_directory_ || info.kind == HostFileKind::kFolder) return X_STATUS_ACCESS_DENIED;
       host_path = *existing;
     }
-    status = folder_->files().Move(host_path_, host_path, replace);
+    status = folder_->NoteChange(folder_->files().Move(host_path_, host_path, replace));
     if (XFailed(status)) return status;
     host_path_ = std::move(host_path);
     SetPath(target_path);
@@ -294,7 +309,7 @@ class HostPathEntry final : public Entry {
 
   X_STATUS Delete() override {
     if (folder_->read_only() || path().empty()) return X_STATUS_ACCESS_DENIED;
-    return folder_->files().Delete(host_path_);
+    return folder_->NoteChange(folder_->files().Delete(host_path_));
   }
 
   std::unique_ptr<File> MakeSavedFile(uint32_t access, std::shared_ptr<StoredFile> file) {
@@ -334,6 +349,9 @@ bool HostPathDevice::Initialize() {
 
 void HostPathDevice::SettleOpenFiles() { StoredFiles::Shared().Settle(); }
 
+bool HostPathDevice::HasRunOutOfSpace() const { return folder_->has_run_out_of_space(); }
+bool HostPathDevice::IsBeingChanged() const { return folder_->IsBeingChanged(); }
+
 std::shared_ptr<Entry> HostPathDevice::ResolvePath(std::string_view path) {
   const auto host_path = folder_->Find(path);
   HostFileInfo info;
@@ -344,11 +362,12 @@ std::shared_ptr<Entry> HostPathDevice::ResolvePath(std::string_view path) {
 
 X_STATUS HostPathDevice::CreateFolder(std::string_view path, std::unique_ptr<File>* out_file) {
   Path host_path;
-  const X_STATUS status = folder_->FindNewPlace(path, &host_path);
+  X_STATUS status = folder_->FindNewPlace(path, &host_path);
   if (XFailed(status)) return status;
   std::error_code error;
   const bool is_new = ::std::filesystem::create_directory(host_path, error);
-  if (error) return StatusFrom(error);
+  status = folder_->NoteChange(StatusFrom(error));
+  if (XFailed(status)) return status;
   if (!is_new) return X_STATUS_OBJECT_NAME_COLLISION;
   const auto entry =
       std::make_shared<HostPathEntry>(folder_, mount_path(), path, std::move(host_path), true);
@@ -361,7 +380,7 @@ X_STATUS HostPathDevice::CreateFile(std::string_view path, uint32_t access,
   X_STATUS status = folder_->FindNewPlace(path, &host_path);
   if (XFailed(status)) return status;
   std::shared_ptr<StoredFile> file;
-  status = folder_->files().Create(host_path, &file);
+  status = folder_->NoteChange(folder_->files().Create(host_path, &file));
   if (XFailed(status)) return status;
   const auto entry =
       std::make_shared<HostPathEntry>(folder_, mount_path(), path, std::move(host_path), false);

@@ -22,11 +22,6 @@ constexpr std::string_view kCopySuffix = ".zub-copy";
 // complete, and goes with it if that never happens.
 constexpr std::string_view kNewSuffix = ".zub-new";
 
-void FlushFolderOf(const Path& path) {
-  const auto folder = FileHandle::OpenExisting(path.parent_path(), 0);
-  if (folder) folder->Flush();
-}
-
 void RemoveIfEmpty(const Path& file) {
   std::error_code error;
   if (::std::filesystem::is_empty(file, error) && !error) ::std::filesystem::remove(file, error);
@@ -47,6 +42,11 @@ bool CopyContents(const Path& from, FileHandle& to) {
 }
 
 }  // namespace
+
+bool IsPauseSince(uint64_t change_millis) {
+  constexpr uint64_t kPauseMillis = 1000;
+  return thread::TickCountMillis() - change_millis >= kPauseMillis;
+}
 
 X_STATUS StoredFile::OpenExisting() {
   // The host would also open a file in other letters, which has a path of its own here.
@@ -162,7 +162,7 @@ X_STATUS StoredFile::CommitLocked() {
   if (error) return StatusFrom(error);
   copy_.clear();
   is_new_ = false;
-  FlushFolderOf(path_);
+  FlushFolder(path_.parent_path());
   return X_STATUS_SUCCESS;
 }
 
@@ -173,29 +173,28 @@ void StoredFile::Discard() {
   copy_.clear();
 }
 
-void StoredFile::CommitOrDiscard() {
+X_STATUS StoredFile::CommitOrDiscard() {
   const X_STATUS status = CommitLocked();
-  if (XSucceeded(status)) return;
+  if (XSucceeded(status)) return status;
   const std::string reason =
       status == X_STATUS_DISK_FULL ? "the disk is full" : fmt::format("status {:08X}", status);
   ZUB_ERROR(Fs, "{} could not be saved ({}): it stays as it was", path_.native(), reason);
   Discard();
+  return status;
 }
 
-void StoredFile::Close() {
+X_STATUS StoredFile::Close() {
   std::lock_guard lock(mutex_);
-  CommitOrDiscard();
+  const X_STATUS status = CommitOrDiscard();
   handle_.reset();
+  return status;
 }
 
 void StoredFile::Settle() {
-  // A guest that writes a file anew does so without a pause. After one the file is whole, even if
-  // the guest never closes it.
-  constexpr uint64_t kPauseMillis = 1000;
   // Whoever holds the lock is in the middle of a change.
   std::unique_lock lock(mutex_, std::try_to_lock);
   if (!lock || copy_.empty()) return;
-  if (is_written_anew_ && thread::TickCountMillis() - last_change_millis_ < kPauseMillis) {
+  if (is_written_anew_ && !IsPauseSince(last_change_millis_)) {
     ZUB_WARN(Fs, "{} was being saved when the game was ended: it stays as it was", path_.native());
     Discard();
   } else {
@@ -268,14 +267,14 @@ X_STATUS StoredFiles::Create(const Path& path, std::shared_ptr<StoredFile>* out_
   return X_STATUS_SUCCESS;
 }
 
-void StoredFiles::Close(const std::shared_ptr<StoredFile>& file) {
+X_STATUS StoredFiles::Close(const std::shared_ptr<StoredFile>& file) {
   std::lock_guard lock(mutex_);
   const auto found =
       std::ranges::find_if(open_files_, [&](const auto& each) { return each.second.file == file; });
   // A deleted file has left the list.
-  if (found == open_files_.end() || --found->second.users) return;
-  file->Close();
+  if (found == open_files_.end() || --found->second.users) return X_STATUS_SUCCESS;
   open_files_.erase(found);
+  return file->Close();
 }
 
 X_STATUS StoredFiles::Move(const Path& from, const Path& to, bool replace) {

@@ -18,6 +18,10 @@
 
 namespace zub::filesystem {
 
+// A guest saves without a pause. After one, what it has written is whole, even if it never closes
+// it.
+bool IsPauseSince(uint64_t change_millis);
+
 class StoredFile {
  public:
   using Path = ::std::filesystem::path;
@@ -35,7 +39,7 @@ class StoredFile {
   // Puts the copy in the file's place.
   X_STATUS Commit();
   // The last user has gone.
-  void Close();
+  X_STATUS Close();
   // The guest has been cut off and will not close the file. What it was in the middle of writing
   // anew stays as it was before; all other changes are kept.
   void Settle();
@@ -55,7 +59,7 @@ class StoredFile {
 
   X_STATUS BeginChange(bool keep_contents);
   X_STATUS CommitLocked();
-  void CommitOrDiscard();
+  X_STATUS CommitOrDiscard();
   void Discard();
   void ForgetMissing(uint64_t start, uint64_t end);
 
@@ -83,7 +87,7 @@ class StoredFiles {
   // Each successful call takes a Close.
   X_STATUS Open(const Path& path, std::shared_ptr<StoredFile>* out_file);
   X_STATUS Create(const Path& path, std::shared_ptr<StoredFile>* out_file);
-  void Close(const std::shared_ptr<StoredFile>& file);
+  X_STATUS Close(const std::shared_ptr<StoredFile>& file);
 
   X_STATUS Move(const Path& from, const Path& to, bool replace);
   X_STATUS Delete(const Path& path);

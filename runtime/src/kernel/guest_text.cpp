@@ -2,9 +2,21 @@
 
 #include <utf8.h>
 
+#include <algorithm>
 #include <iterator>
 
+#include "zub/core/text.h"
+
 namespace zub::kernel {
+namespace {
+
+size_t LengthOf(const be_u16* text) {
+  size_t length = 0;
+  while (text && text[length]) ++length;
+  return length;
+}
+
+}  // namespace
 
 std::string ReadWideText(const be_u16* text, size_t length) {
   constexpr char32_t kReplacement = 0xFFFD;
@@ -16,9 +28,24 @@ std::string ReadWideText(const be_u16* text, size_t length) {
     } else if ((character & 0xF800) == 0xD800) {
       character = kReplacement;
     }
-    utf8::append(character, std::back_inserter(result));
+    ::utf8::append(character, std::back_inserter(result));
   }
   return result;
+}
+
+std::string ReadWideText(const be_u16* text) { return ReadWideText(text, LengthOf(text)); }
+
+std::u16string ReadWideUnits(const be_u16* text) { return {text, text + LengthOf(text)}; }
+
+std::u16string ToWideUnits(std::string_view text) {
+  std::string whole;
+  ::utf8::replace_invalid(text.begin(), text.end(), std::back_inserter(whole));
+  return Utf8ToUtf16(whole);
+}
+
+void WriteWideText(std::span<be_u16> buffer, std::u16string_view text) {
+  if (buffer.empty()) return;
+  *std::ranges::copy(text.substr(0, buffer.size() - 1), buffer.begin()).out = 0;
 }
 
 }  // namespace zub::kernel

@@ -7,6 +7,7 @@
 #include <cstdio>
 #include <filesystem>
 #include <memory>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -26,6 +27,12 @@ FILE* OpenStdioFile(const ::std::filesystem::path& path, std::string_view mode);
 bool Seek(FILE* file, int64_t offset, int origin);
 int64_t Tell(FILE* file);
 bool TruncateStdioFile(FILE* file, int64_t length);
+
+// The file's bytes, as far as they lie below the limit.
+std::optional<std::string> ReadFileStart(const ::std::filesystem::path& path, uint64_t limit);
+
+// Has the names in the folder reach the disk.
+void FlushFolder(const ::std::filesystem::path& folder);
 
 // Puts `contents` in place of the file in one step: a crash leaves the old file or the new one.
 bool ReplaceFile(const ::std::filesystem::path& path, std::string_view contents);

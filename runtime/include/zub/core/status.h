@@ -9,6 +9,13 @@ using X_STATUS = uint32_t;
 // Results of the system library.
 using X_RESULT = uint32_t;
 
+// The form that its message apps and a few of its exports answer in. Failures have the top bit.
+using X_HRESULT = uint32_t;
+
+constexpr X_HRESULT HResultOf(X_RESULT result) {
+  return result ? 0x80070000 | (result & 0xFFFF) : 0;
+}
+
 constexpr bool XSucceeded(X_STATUS status) { return status < 0x40000000; }
 constexpr bool XFailed(X_STATUS status) { return !XSucceeded(status); }
 
@@ -62,6 +69,7 @@ inline constexpr X_RESULT X_ERROR_ACCESS_DENIED = 5;
 inline constexpr X_RESULT X_ERROR_INVALID_HANDLE = 6;
 inline constexpr X_RESULT X_ERROR_NO_MORE_FILES = 18;
 inline constexpr X_RESULT X_ERROR_INVALID_PARAMETER = 87;
+inline constexpr X_RESULT X_ERROR_DISK_FULL = 112;
 inline constexpr X_RESULT X_ERROR_INSUFFICIENT_BUFFER = 122;
 inline constexpr X_RESULT X_ERROR_BAD_ARGUMENTS = 160;
 inline constexpr X_RESULT X_ERROR_ALREADY_EXISTS = 183;
@@ -69,6 +77,15 @@ inline constexpr X_RESULT X_ERROR_IO_INCOMPLETE = 996;
 inline constexpr X_RESULT X_ERROR_IO_PENDING = 997;
 inline constexpr X_RESULT X_ERROR_DEVICE_NOT_CONNECTED = 1167;
 inline constexpr X_RESULT X_ERROR_NOT_FOUND = 1168;
+inline constexpr X_RESULT X_ERROR_CANCELLED = 1223;
 inline constexpr X_RESULT X_ERROR_NO_SUCH_USER = 1317;
 inline constexpr X_RESULT X_ERROR_FUNCTION_FAILED = 1627;
 inline constexpr X_RESULT X_ERROR_EMPTY = 4306;
+
+inline constexpr X_HRESULT X_S_OK = 0;
+inline constexpr X_HRESULT X_E_FAIL = 0x80004005;
+inline constexpr X_HRESULT X_E_NO_MORE_FILES = HResultOf(X_ERROR_NO_MORE_FILES);
+inline constexpr X_HRESULT X_E_INVALID_ARGUMENT = HResultOf(X_ERROR_INVALID_PARAMETER);
+inline constexpr X_HRESULT X_E_INSUFFICIENT_BUFFER = HResultOf(X_ERROR_INSUFFICIENT_BUFFER);
+inline constexpr X_HRESULT X_E_NOT_FOUND = HResultOf(X_ERROR_NOT_FOUND);
+inline constexpr X_HRESULT X_E_NO_SUCH_USER = HResultOf(X_ERROR_NO_SUCH_USER);

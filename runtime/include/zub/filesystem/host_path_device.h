@@ -22,6 +22,11 @@ class HostPathDevice : public Device {
   // in the middle of writing anew stays as it was.
   static void SettleOpenFiles();
 
+  // Whether the host had no room for something that the guest wrote.
+  bool HasRunOutOfSpace() const;
+  // Whether the guest has changed something so lately that it may not be done.
+  bool IsBeingChanged() const;
+
   bool Initialize() override;
   std::shared_ptr<Entry> ResolvePath(std::string_view path) override;
   X_STATUS CreateFolder(std::string_view path, std::unique_ptr<File>* out_file) override;

@@ -164,6 +164,9 @@ class KernelState {
   // Ends every guest thread, the caller last. A thread that does not end within a second would go
   // on with what is taken down next: the process is left then.
   void TerminateTitle();
+  // Ends the process at once. What the title has saved and not closed is kept, unless it was in the
+  // middle of that.
+  [[noreturn]] void LeaveProcessFromTitle(int exit_code);
 
   void AddNotifyListener(XNotifyListener* listener);
   void RemoveNotifyListener(XNotifyListener* listener);
@@ -214,10 +217,9 @@ class KernelState {
   static inline KernelState* shared_kernel_state_ = nullptr;
 
   const KernelServices services_;
-  // Shared only so that the types need not be known here.
-  std::shared_ptr<xam::MessageAppRegistry> message_apps_;
-  std::shared_ptr<xam::ContentPackageStore> content_packages_;
-  std::shared_ptr<xam::UserProfile> user_profile_;
+  std::unique_ptr<xam::MessageAppRegistry> message_apps_;
+  const std::unique_ptr<xam::ContentPackageStore> content_packages_;
+  const std::unique_ptr<xam::UserProfile> user_profile_;
   util::ObjectTable object_table_;
   // Not the global lock: who ends the title must reach a thread that holds that one.
   std::mutex threads_mutex_;

@@ -55,6 +55,7 @@ class XThread : public XObject {
 
   uint32_t thread_id() const { return thread_id_; }
   bool is_guest_thread() const { return guest_thread_; }  // false for XHostThread
+  bool is_main_thread() const { return main_thread_; }
   // Whether there is a host thread to end and to wait for.
   bool has_host_thread() const { return has_host_thread_.load(std::memory_order_acquire); }
   GuestThreadState* thread_state() const { return thread_state_.get(); }

@@ -1,24 +1,73 @@
 // The console's one user. Who that is comes from the flags, and stays until the next start.
+//
+// Of the user's settings only a title's own outlive the process, each in a file.
 #pragma once
 
 #include <cstdint>
+#include <filesystem>
+#include <mutex>
+#include <optional>
 #include <string>
+#include <unordered_map>
+#include <variant>
+#include <vector>
+
+namespace zub::system {
+class KernelState;
+}
 
 namespace zub::system::xam {
+
+enum class SettingType : uint8_t {
+  kUntyped = 0,
+  kInt32 = 1,
+  kUnicode = 4,
+  kFloat = 5,
+  kBinary = 6,
+  kNone = 0xFF,
+};
+
+// A setting's id describes it: its type, the most bytes that it has, and whose it is.
+constexpr SettingType TypeOfSetting(uint32_t id) { return static_cast<SettingType>(id >> 28); }
+constexpr uint32_t SizeOfSetting(uint32_t id) { return id >> 16 & 0xFFF; }
+constexpr bool IsTitleSpecificSetting(uint32_t id) { return (id & 0x3F00) == 0x3F00; }
 
 class UserProfile {
  public:
   static constexpr char kDefaultGamertag[] = "User";
   static constexpr uint64_t kDefaultXuid = 0xB13EBABEBABEBABE;
+  static constexpr uint32_t kLargestSetting = 0x10000;  // bytes
 
-  UserProfile();
+  using NotSet = std::monostate;
+  using Int32Setting = int32_t;
+  using FloatSetting = float;
+  using UnicodeSetting = std::u16string;
+  using BinarySetting = std::vector<uint8_t>;
+  using Setting = std::variant<NotSet, Int32Setting, FloatSetting, UnicodeSetting, BinarySetting>;
+
+  explicit UserProfile(KernelState* kernel_state);
 
   uint64_t xuid() const { return xuid_; }
   const std::string& gamertag() const { return gamertag_; }  // 1 to 15 bytes
 
+  // False when it had to be saved and could not be. It holds for this run all the same.
+  bool PutSetting(uint32_t id, const Setting& setting);
+  // Nothing for an id that the profile does not know.
+  std::optional<Setting> FindSetting(uint32_t id);
+
  private:
+  struct Entry {
+    Setting setting;
+    uint32_t loaded_title_id = 0;  // whose value it is, for a title's own setting
+  };
+
+  std::filesystem::path SettingFile(uint32_t id) const;
+
+  KernelState* const kernel_state_;
   const std::string gamertag_;
   const uint64_t xuid_;
+  std::mutex mutex_;
+  std::unordered_map<uint32_t, Entry> settings_;
 };
 
 }  // namespace zub::system::xam

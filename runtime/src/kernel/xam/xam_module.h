@@ -12,7 +12,6 @@ namespace zub::kernel::xam {
 
 // What a title leaves for the one that is started after it.
 struct LaunchState {
-  bool has_data = false;
   std::vector<uint8_t> data;
   uint32_t flags = 0;
   std::string path;
@@ -24,7 +23,9 @@ class XamModule : public system::KernelModule {
       : KernelModule(kernel_state, "yv:\\xam.xex",
                      BuildXamExportTable(kernel_state->services().export_tables)) {}
 
+  // Both guarded by GlobalMutex.
   LaunchState launch;
+  uint32_t online_schema = 0;  // made when it is first asked for
 };
 
 }  // namespace zub::kernel::xam

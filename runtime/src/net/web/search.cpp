@@ -103,7 +103,8 @@ std::optional<XLiveWebSession> XLiveWebClient::GetSession(KernelState* kernel_st
 
   const HttpResponse response = PerformHttpRequestLocked("GET", caller.SessionPath(session_id));
   if (!response.succeeded()) {
-    MarkUnavailableLocked("session get", response.status);
+    // A title asks for several sessions in a row, and one of them may have ended.
+    if (response.status != kHttpNotFound) MarkUnavailableLocked("session get", response.status);
     return std::nullopt;
   }
   std::optional<XLiveWebSession> session = ParseSessionRecord(ParseJson(response.body));

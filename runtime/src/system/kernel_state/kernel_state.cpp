@@ -5,8 +5,10 @@
 
 #include "zub/core/global_mutex.h"
 #include "zub/core/log.h"
+#include "zub/system/content_packages.h"
 #include "zub/system/guest_list.h"
 #include "zub/system/guest_string.h"
+#include "zub/system/message_apps.h"
 #include "zub/system/user_profile.h"
 
 namespace zub::system {
@@ -26,11 +28,19 @@ constexpr struct {
     {&GuestKernelBlock::directory_type, "ObDr"}, {&GuestKernelBlock::symbolic_link_type, "ObSl"},
 };
 
+std::filesystem::path ContentRoot(const IRuntime* runtime) {
+  std::error_code error;
+  const std::filesystem::path current = std::filesystem::current_path(error);
+  return runtime ? current / runtime->content_root() : current;
+}
+
 }  // namespace
 
 KernelState::KernelState(const KernelServices& services)
     : services_(services),
-      user_profile_(std::make_shared<xam::UserProfile>()),
+      message_apps_(std::make_unique<xam::MessageAppRegistry>()),
+      content_packages_(std::make_unique<xam::ContentPackageStore>(this, ContentRoot(runtime()))),
+      user_profile_(std::make_unique<xam::UserProfile>(this)),
       queued_dpcs_(services.memory) {
   if (shared_kernel_state_) {
     ZUB_ERROR(Sys, "KernelState constructed but shared_kernel_state_ already set");
@@ -43,7 +53,6 @@ KernelState::KernelState(const KernelServices& services)
 // The order matters: workers stop before what they use goes, and objects go before the block that
 // their guest records are linked to.
 KernelState::~KernelState() {
-  message_apps_.reset();
   if (dispatch_thread_running_.exchange(false)) {
     {
       const GlobalLock lock = AcquireGlobalMutex();
@@ -53,6 +62,7 @@ KernelState::~KernelState() {
     dispatch_queue_.clear();  // its items may hold objects
   }
   TerminateTitle();  // the dispatch thread runs guest code, which can start threads to the last
+  message_apps_.reset();
   while (!user_modules_.empty()) UnloadUserModule(user_modules_.back(), false);
   executable_module_.reset();
   kernel_modules_.clear();

@@ -7,6 +7,7 @@
 #include "zub/core/log.h"
 #include "zub/core/log_config.h"
 #include "zub/filesystem/host_path_device.h"
+#include "zub/system/content_packages.h"
 #include "zub/system/kernel_state.h"
 
 namespace zub::system {
@@ -83,6 +84,7 @@ void KernelState::TerminateTitle() {
   if (was_running) filesystem::HostPathDevice::SettleOpenFiles();
   // Whoever has ended this thread meanwhile looks after those that it did not wait for.
   if (platform::IsEnding()) return;
+  content_packages_->SettleOpenPackages();
 
   {
     // A host thread may be making another one even now, which the next call has to find.
@@ -95,6 +97,12 @@ void KernelState::TerminateTitle() {
   }
   XThread* const caller = XThread::Current();
   if (caller && caller->is_guest_thread()) caller->ForceTerminate(0);
+}
+
+void KernelState::LeaveProcessFromTitle(int exit_code) {
+  filesystem::HostPathDevice::SettleOpenFiles();
+  content_packages_->SettleOpenPackages();
+  LeaveProcess(exit_code);
 }
 
 }  // namespace zub::system

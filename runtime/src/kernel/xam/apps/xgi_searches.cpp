@@ -1,0 +1,248 @@
+#include "xam/apps/xgi_searches.h"
+
+#include <algorithm>
+
+#include "xam/apps/messages.h"
+#include "xam/apps/xgi_sessions.h"
+#include "zub/core/global_mutex.h"
+#include "zub/net/web_client.h"
+
+namespace zub::kernel::xam::apps::xgi {
+namespace {
+
+using system::KernelState;
+using system::XLiveWebClient;
+using system::XLiveWebSession;
+
+constexpr X_HRESULT kResultBufferTooSmall = 0x80155207;
+constexpr size_t kSearchesKept = 64;
+
+// The records follow it, when there is room.
+struct ResultsHeader {
+  be_u32 count;
+  be_u32 records;
+};
+
+struct SearchResult {
+  system::XSessionInfo session_info;
+  be_u32 open_public_slots;
+  be_u32 open_private_slots;
+  be_u32 filled_public_slots;
+  be_u32 filled_private_slots;
+  be_u32 property_count;
+  be_u32 context_count;
+  be_u32 properties;
+  be_u32 contexts;
+};
+static_assert(sizeof(SearchResult) == 92);
+
+struct GuestProperty {
+  be_u32 id;
+  be_u32 unused_04;
+  system::UserDataType type;
+  uint8_t unused_09[7];
+  union {
+    std::array<uint8_t, 8> value;
+    struct {
+      be_u32 size;
+      be_u32 address;
+    } payload;
+  };
+};
+static_assert(sizeof(GuestProperty) == 24);
+
+// The size that the title is told leaves the header out. So the last record does not fit, and all
+// of them go to kernel memory when as many are found as it asked for.
+bool AsksForSize(const char* name, ResultBuffer& results, uint32_t count) {
+  if (results.address && results.size >= sizeof(ResultsHeader)) return false;
+  results.size = std::max<uint32_t>(sizeof(ResultsHeader), count * sizeof(SearchResult));
+  ZUB_INFO(Krnl, "{} needs {} bytes for {} result(s)", name, results.size, count);
+  return true;
+}
+
+// The zeroed kernel memory of one search.
+struct Blocks {
+  // Null when memory is exhausted.
+  template <class T>
+  T* Allocate(size_t count, be_u32& out_address) {
+    out_address = GuestMemory().AllocKernelMemory(static_cast<uint32_t>(count * sizeof(T)));
+    if (!out_address) return nullptr;
+    addresses.push_back(out_address);
+    return GuestMemory().TranslateVirtual<T>(out_address);
+  }
+
+  std::vector<uint32_t> addresses;
+};
+
+void StorePayload(std::span<const uint8_t> bytes, GuestProperty& record, Blocks& blocks) {
+  if (bytes.empty()) return;
+  auto* const copy = blocks.Allocate<uint8_t>(bytes.size(), record.payload.address);
+  if (!copy) {
+    ZUB_WARN(Krnl, "XSessionSearch could not allocate {} byte property payload", bytes.size());
+    return;
+  }
+  std::ranges::copy(bytes, copy);
+  record.payload.size = static_cast<uint32_t>(bytes.size());
+}
+
+void StoreSessionProperties(const XLiveWebSession& session, SearchResult& result, Blocks& blocks) {
+  const size_t count = session.properties.size();
+  if (!count) return;
+  GuestProperty* record = blocks.Allocate<GuestProperty>(count, result.properties);
+  if (!record) {
+    ZUB_WARN(Krnl, "XSessionSearch could not allocate {} web propert(y/ies)", count);
+    return;
+  }
+  for (const system::XLiveWebSessionProperty& property : session.properties) {
+    record->id = property.id;
+    record->type = property.type;
+    if (HasPayload(property.type)) {
+      StorePayload(property.data, *record, blocks);
+    } else {
+      record->value = property.value;
+    }
+    ++record;
+  }
+  result.property_count = static_cast<uint32_t>(count);
+}
+
+void StoreSessionContexts(const XLiveWebSession& session, SearchResult& result, Blocks& blocks) {
+  const size_t count = session.contexts.size();
+  if (!count) return;
+  GuestContext* record = blocks.Allocate<GuestContext>(count, result.contexts);
+  if (!record) {
+    ZUB_WARN(Krnl, "XSessionSearch could not allocate {} web context(s)", count);
+    return;
+  }
+  for (const auto& [id, value] : session.contexts) *record++ = {id, value};
+  result.context_count = static_cast<uint32_t>(count);
+}
+
+SearchResult ResultOf(const XLiveWebSession& session, Blocks& blocks) {
+  SearchResult result = {.session_info = session.session_info,
+                         .open_public_slots = session.open_public_slots_count,
+                         .open_private_slots = session.open_private_slots_count,
+                         .filled_public_slots = session.filled_public_slots_count,
+                         .filled_private_slots = session.filled_private_slots_count};
+  StoreSessionProperties(session, result, blocks);
+  StoreSessionContexts(session, result, blocks);
+  return result;
+}
+
+void LogResult(size_t index, const XLiveWebSession& session) {
+  const system::XnAddr& host = session.session_info.host;
+  ZUB_INFO(Krnl,
+           "XSessionSearch result[{}] id={:016X} host={}:{} open={}/{} filled={}/{} properties={} "
+           "contexts={} map='{}' game='{}'",
+           index, session.id(), system::FormatIpv4(host.effective_address()), host.port,
+           session.open_public_slots_count, session.open_private_slots_count,
+           session.filled_public_slots_count, session.filled_private_slots_count,
+           session.properties.size(), session.contexts.size(), session.map, session.game_type);
+}
+
+}  // namespace
+
+X_HRESULT SessionSearches::Search(SearchMessage& message) {
+  auto& [query, filter, results] = message;
+  ZUB_DEBUG(Krnl, "XSessionSearch({}, {}, {}, {}, {}, {:08X}, {:08X}, {}, {:08X})",
+            query.search_index, query.user_index, query.result_count, filter.property_count,
+            filter.context_count, filter.properties, filter.contexts, results.size,
+            results.address);
+  return Find("XSessionSearch", query, 1, results);
+}
+
+X_HRESULT SessionSearches::SearchEx(SearchExMessage& message) {
+  auto& [query, filter, results, user_count] = message;
+  ZUB_DEBUG(Krnl, "XSessionSearchEx({}, {}, {}, {}, {}, {:08X}, {:08X}, {}, {:08X}, {})",
+            query.search_index, query.user_index, query.result_count, filter.property_count,
+            filter.context_count, filter.properties, filter.contexts, results.size, results.address,
+            user_count);
+  return Find("XSessionSearchEx", query, user_count, results);
+}
+
+X_HRESULT SessionSearches::SearchWeighted(WeightedSearchMessage& message) {
+  auto& [query, weighted, filter, results, user_count, unused] = message;
+  ZUB_DEBUG(Krnl,
+            "XSessionSearchWeighted({:08X}, {:08X}, {:08X}, {}, {}, {:08X}, {:08X}, {}, {}, "
+            "{:08X}, {:08X}, {:08X}, {:08X}, {:08X}, {:08X})",
+            query.search_index, query.user_index, query.result_count, weighted.property_count,
+            weighted.context_count, weighted.properties, weighted.contexts, filter.property_count,
+            filter.context_count, filter.properties, filter.contexts, results.size, results.address,
+            user_count, unused);
+  return Find("XSessionSearchWeighted", query, user_count, results);
+}
+
+X_HRESULT SessionSearches::SearchById(SearchByIdsMessage& message) {
+  ZUB_DEBUG(Krnl, "XSessionSearchByID({}, {:08X}, {:08X}, {:08X}, {:08X}, {})", message.user_index,
+            message.id_count, message.ids, message.results.size, message.results.address,
+            fmt::join(message.unused_14, ", "));
+  return FetchSessionsByIds("XSessionSearchByID", message);
+}
+
+X_HRESULT SessionSearches::SearchByIds(SearchByIdsMessage& message) {
+  ZUB_DEBUG(Krnl, "XSessionSearchByIds({:08X}, {:08X}, {:08X}, {:08X}, {:08X}, {})",
+            message.user_index, message.id_count, message.ids, message.results.size,
+            message.results.address, fmt::join(message.unused_14, ", "));
+  return FetchSessionsByIds("XSessionSearchByIds", message);
+}
+
+X_HRESULT SessionSearches::Find(const char* name, const Query& query, uint32_t user_count,
+                                ResultBuffer& results) {
+  if (AsksForSize(name, results, query.result_count)) return kResultBufferTooSmall;
+  return StoreSearchResults(
+      results, XLiveWebClient::Get().SearchSessions(KernelState::Shared(), query.search_index,
+                                                    query.result_count, user_count, true));
+}
+
+X_HRESULT SessionSearches::FetchSessionsByIds(const char* name, SearchByIdsMessage& message) {
+  if (AsksForSize(name, message.results, message.id_count)) return kResultBufferTooSmall;
+  const auto ids = ReadIds(message.ids, message.ids ? message.id_count.value() : 0);
+  if (!ids) return X_E_INVALID_ARGUMENT;
+  std::vector<XLiveWebSession> sessions;
+  for (const uint64_t id : *ids) {
+    if (auto session = XLiveWebClient::Get().GetSession(KernelState::Shared(), id)) {
+      sessions.push_back(std::move(*session));
+    }
+  }
+  return StoreSearchResults(message.results, sessions);
+}
+
+X_HRESULT SessionSearches::StoreSearchResults(const ResultBuffer& results,
+                                              std::span<const XLiveWebSession> sessions) {
+  const auto buffer = GuestArray<uint8_t>(results.address, results.size);
+  if (buffer.size() < sizeof(ResultsHeader)) return X_E_INVALID_ARGUMENT;
+  auto& header = *reinterpret_cast<ResultsHeader*>(buffer.data());
+  header = {};
+  if (sessions.empty()) return X_S_OK;
+
+  Blocks blocks;
+  const size_t capacity = (buffer.size() - sizeof(header)) / sizeof(SearchResult);
+  if (sessions.size() <= capacity) {
+    header.records = results.address + sizeof(header);
+    ZUB_INFO(Krnl, "XSessionSearch stored {} web result(s) inline", sessions.size());
+  } else if (blocks.Allocate<SearchResult>(sessions.size(), header.records)) {
+    ZUB_INFO(Krnl,
+             "XSessionSearch stored {} web result(s) in system heap; caller buffer={} bytes, "
+             "inline_capacity={}",
+             sessions.size(), buffer.size(), capacity);
+  } else {
+    ZUB_WARN(Krnl, "XSessionSearch could not allocate {} web result(s)", sessions.size());
+    return X_S_OK;
+  }
+  header.count = static_cast<uint32_t>(sessions.size());
+  auto* const records = GuestMemory().TranslateVirtual<SearchResult>(header.records);
+  for (size_t i = 0; i < sessions.size(); ++i) {
+    records[i] = ResultOf(sessions[i], blocks);
+    LogResult(i, sessions[i]);
+  }
+
+  const GlobalLock lock = AcquireGlobalMutex();
+  blocks_.push_back(std::move(blocks.addresses));
+  if (blocks_.size() > kSearchesKept) {
+    for (const uint32_t address : blocks_.front()) GuestMemory().FreeKernelMemory(address);
+    blocks_.pop_front();
+  }
+  return X_S_OK;
+}
+
+}  // namespace zub::kernel::xam::apps::xgi

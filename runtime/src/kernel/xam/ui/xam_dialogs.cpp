@@ -1,0 +1,118 @@
+#include "xam_dialogs.h"
+
+#include <fmt/format.h>
+#include <imgui.h>
+
+#include <algorithm>
+#include <atomic>
+#include <utility>
+
+namespace zub::kernel::xam {
+namespace {
+
+std::vector<const XamDialog*> turns;
+std::atomic<bool> has_open_dialog = false;
+
+// Dear ImGui would hide all from "##" on, and take a label for a name that nothing else has.
+std::string Label(std::string_view text, size_t id) {
+  std::string shown;
+  for (const char letter : text) {
+    if (letter == '#' && shown.ends_with('#')) shown += ' ';
+    shown += letter;
+  }
+  return fmt::format("{}{}###{}", shown, shown.ends_with('#') ? " " : "", id);
+}
+
+size_t NewDialogId() {
+  static size_t count = 0;
+  return ++count;
+}
+
+std::string_view TitleOf(const KeyboardInputDialog::Request& request) {
+  if (!request.title.empty()) return request.title;
+  if (!request.description.empty()) return request.description;
+  return "Keyboard Input";
+}
+
+// Never in the middle of a character.
+std::string_view CutText(std::string_view text, size_t size) {
+  while (size && size < text.size() && (text[size] & 0xC0) == 0x80) --size;
+  return text.substr(0, size);
+}
+
+}  // namespace
+
+bool HasOpenXamDialog() { return has_open_dialog; }
+
+XamDialog::XamDialog(ui::ImGuiDrawer* drawer, std::string_view title)
+    : ImGuiDialog(drawer), popup_name_(Label(title, NewDialogId())) {
+  turns.push_back(this);
+  has_open_dialog = true;
+}
+
+XamDialog::~XamDialog() {
+  std::erase(turns, this);
+  has_open_dialog = !turns.empty();
+}
+
+void XamDialog::OnDraw(ImGuiIO&) {
+  if (turns.front() != this) return;
+  const bool is_first_frame = !std::exchange(opened_, true);
+  if (is_first_frame) ImGui::OpenPopup(popup_name_.c_str());
+  if (!ImGui::BeginPopupModal(popup_name_.c_str(), nullptr, ImGuiWindowFlags_AlwaysAutoResize)) {
+    return RequestClose();
+  }
+  if (DrawContents(is_first_frame)) {
+    ImGui::CloseCurrentPopup();
+    RequestClose();
+  }
+  ImGui::EndPopup();
+}
+
+MessageBoxDialog::MessageBoxDialog(ui::ImGuiDrawer* drawer, const Request& request,
+                                   std::function<void(Answer)> close_callback)
+    : XamDialog(drawer, request.title.empty() ? "Message Box" : request.title),
+      text_(request.text),
+      buttons_(request.buttons),
+      close_callback_(std::move(close_callback)),
+      chosen_button_(request.active_button) {}
+
+bool MessageBoxDialog::DrawContents(bool is_first_frame) {
+  if (!text_.empty()) ImGui::TextUnformatted(text_.c_str());
+  if (is_first_frame) ImGui::SetKeyboardFocusHere();
+  bool is_pressed = false;
+  for (uint32_t i = 0; i < buttons_.size(); ++i) {
+    if (ImGui::Button(Label(buttons_[i], i).c_str())) {
+      chosen_button_ = i;
+      is_pressed = true;
+    }
+    ImGui::SameLine();
+  }
+  ImGui::Spacing();
+  ImGui::Spacing();
+  return is_pressed;
+}
+
+KeyboardInputDialog::KeyboardInputDialog(ui::ImGuiDrawer* drawer, const Request& request,
+                                         std::function<void(Answer)> close_callback)
+    : XamDialog(drawer, TitleOf(request)),
+      description_(request.title.empty() ? "" : request.description),
+      close_callback_(std::move(close_callback)),
+      edit_buffer_(request.maximum_length) {
+  std::ranges::copy(CutText(request.default_text, edit_buffer_.size() - 1), edit_buffer_.begin());
+}
+
+bool KeyboardInputDialog::DrawContents(bool is_first_frame) {
+  if (!description_.empty()) ImGui::TextWrapped("%s", description_.c_str());
+  if (is_first_frame) ImGui::SetKeyboardFocusHere();
+  bool is_accepted = ImGui::InputText("##body", edit_buffer_.data(), edit_buffer_.size(),
+                                      ImGuiInputTextFlags_EnterReturnsTrue);
+  is_accepted |= ImGui::Button("OK");
+  ImGui::SameLine();
+  const bool is_cancelled = ImGui::Button("Cancel");
+  ImGui::Spacing();
+  if (is_accepted) result_text_ = edit_buffer_.data();
+  return is_accepted || is_cancelled;
+}
+
+}  // namespace zub::kernel::xam

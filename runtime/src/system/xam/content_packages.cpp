@@ -1,0 +1,293 @@
+#include "zub/system/content_packages.h"
+
+#include <algorithm>
+
+#include "mounted_package.h"
+#include "zub/core/host_files.h"
+#include "zub/core/log.h"
+#include "zub/core/text.h"
+#include "zub/filesystem/virtual_file_system.h"
+#include "zub/system/kernel_state.h"
+#include "zub/system/user_profile.h"
+
+namespace zub::system::xam {
+namespace {
+
+constexpr uint64_t kCallersXuid = ~uint64_t{0};
+constexpr char kThumbnail[] = "__thumbnail.png";
+constexpr uint64_t kLargestThumbnail = 16 << 20;
+
+uint64_t OwnerOf(const XCONTENT_RECORD& record, uint64_t caller) {
+  if (record.data.content_type == kMarketplaceContent) return 0;
+  return record.xuid == 0 || record.xuid == kCallersXuid ? caller : record.xuid.value();
+}
+
+// Those that a record can name.
+std::vector<std::string> PackageNames(const std::filesystem::path& type_folder) {
+  std::vector<std::string> names;
+  std::error_code error, ignored;
+  for (std::filesystem::directory_iterator entry(type_folder, error), end; !error && entry != end;
+       entry.increment(error)) {
+    std::string name = filesystem::PathToUtf8(entry->path().filename());
+    const bool fits = name.size() <= sizeof(XCONTENT_DATA::file_name);
+    if (fits && IsPlainName(name) && entry->is_directory(ignored)) names.push_back(std::move(name));
+  }
+  std::ranges::sort(names);
+  return names;
+}
+
+}  // namespace
+
+std::string_view XCONTENT_DATA::FileName() const {
+  return {file_name, std::ranges::find(file_name, 0)};
+}
+
+void XCONTENT_DATA::SetFileName(std::string_view name) {
+  std::ranges::fill(file_name, 0);
+  name.copy(file_name, sizeof(file_name));
+}
+
+XCONTENT_RECORD ContentRecordFromData(const XCONTENT_DATA& data) {
+  XCONTENT_RECORD record = {
+      .data = {.device_id = data.device_id, .content_type = data.content_type},
+      .title_id = kRunningTitle};
+  const be_u16* const end = std::find(data.display_name, std::end(data.display_name) - 1, 0);
+  std::copy(data.display_name, end, record.data.display_name);
+  record.data.SetFileName(data.FileName());
+  return record;
+}
+
+ContentPackageStore::ContentPackageStore(KernelState* kernel_state,
+                                         std::filesystem::path content_root)
+    : kernel_state_(kernel_state), content_root_(std::move(content_root)) {
+  PackageBackup::Recover(content_root_);
+}
+
+ContentPackageStore::~ContentPackageStore() = default;
+
+// Where things lie
+
+std::filesystem::path ContentPackageStore::ProfileFolderPath() const {
+  std::string name = kernel_state_->user_profile()->gamertag();
+  if (!IsPlainName(name)) {
+    std::ranges::replace_if(
+        name,
+        [](char letter) {
+          return !IsPlainName({&letter, 1});
+        },
+        '_');
+  }
+  return content_root_ / fmt::format("{:08X}", kernel_state_->GetTitleId()) / "profile" / name;
+}
+
+uint32_t ContentPackageStore::EffectiveTitle(uint32_t title_id) const {
+  return title_id == kRunningTitle ? kernel_state_->GetTitleId() : title_id;
+}
+
+std::optional<PackagePlace> ContentPackageStore::PlaceOf(uint64_t xuid,
+                                                         const XCONTENT_RECORD& record) const {
+  if (!IsPlainName(record.data.FileName())) return std::nullopt;
+  PackagePlace place = {content_root_, OwnerOf(record, xuid), EffectiveTitle(record.title_id),
+                        record.data.content_type, std::string(record.data.FileName())};
+  if (place.HasFolder()) return place;
+  // To the title, names that differ in case only are the same.
+  for (std::string& name : PackageNames(place.PackageTypeFolder())) {
+    if (!EqualsIgnoringCase(name, place.name)) continue;
+    place.name = std::move(name);
+    break;
+  }
+  return place;
+}
+
+bool ContentPackageStore::PackageExists(uint64_t xuid, const XCONTENT_RECORD& record) const {
+  const std::optional<PackagePlace> place = PlaceOf(xuid, record);
+  return place && place->HasFolder();
+}
+
+std::vector<XCONTENT_RECORD> ContentPackageStore::ListPackages(uint64_t xuid, uint32_t content_type,
+                                                               uint32_t title_id) const {
+  const PackagePlace place = {content_root_, xuid, EffectiveTitle(title_id), content_type};
+  const std::filesystem::path headers = place.HeadersFolder();
+  std::vector<XCONTENT_RECORD> records;
+  for (const std::string& name : PackageNames(place.PackageTypeFolder())) {
+    std::optional<XCONTENT_RECORD> record =
+        ReadRecordFile(headers / PackagePlace::HeaderName(name));
+    if (!record) continue;
+    // The title opens the package with this record, whoever has damaged or renamed the file.
+    record->data.content_type = content_type;
+    record->data.SetFileName(name);
+    std::end(record->data.display_name)[-1] = 0;
+    records.push_back(*record);
+  }
+  return records;
+}
+
+X_RESULT ContentPackageStore::WriteHeader(const PackagePlace& place, uint64_t xuid,
+                                          XCONTENT_RECORD record) const {
+  record.title_id = place.title_id;
+  if (record.xuid == kCallersXuid) record.xuid = xuid;
+  std::error_code error;
+  std::filesystem::create_directories(place.HeadersFolder(), error);
+  if (error) return X_ERROR_ACCESS_DENIED;
+  return WriteRecordFile(place.HeaderFilePath(), record) ? X_ERROR_SUCCESS : X_ERROR_FILE_NOT_FOUND;
+}
+
+// Opening
+
+// By a package, or by a link that closing the package would take away: "game" is one.
+bool ContentPackageStore::IsRootNameTaken(std::string_view root_name) const {
+  std::string target;
+  return kernel_state_->file_system()->LookupSymbolicLink(fmt::format("{}:", root_name), &target);
+}
+
+auto ContentPackageStore::FindRootLocked(std::string_view root_name) -> OpenPackages::iterator {
+  return std::ranges::find_if(open_packages_, [&](const auto& package) {
+    return EqualsIgnoringCase(package->root_name(), root_name);
+  });
+}
+
+auto ContentPackageStore::FindOpenPackageLocked(const XCONTENT_RECORD& record)
+    -> OpenPackages::iterator {
+  const uint32_t title_id = EffectiveTitle(record.title_id);
+  return std::ranges::find_if(open_packages_, [&](const auto& package) {
+    const PackagePlace& place = package->place();
+    return place.title_id == title_id && place.content_type == record.data.content_type &&
+           EqualsIgnoringCase(place.name, record.data.FileName());
+  });
+}
+
+X_RESULT ContentPackageStore::CreatePackage(std::string_view root_name, uint64_t xuid,
+                                            const XCONTENT_RECORD& record) {
+  const std::lock_guard lock(mutex_);
+  const std::optional<PackagePlace> place = PlaceOf(xuid, record);
+  if (!place) return X_ERROR_INVALID_PARAMETER;
+  if (IsRootNameTaken(root_name) || place->HasFolder()) return X_ERROR_ALREADY_EXISTS;
+  return MakePackageLocked(root_name, *place, xuid, record);
+}
+
+X_RESULT ContentPackageStore::ReplacePackage(std::string_view root_name, uint64_t xuid,
+                                             const XCONTENT_RECORD& record) {
+  const std::lock_guard lock(mutex_);
+  const std::optional<PackagePlace> place = PlaceOf(xuid, record);
+  if (!place) return X_ERROR_INVALID_PARAMETER;
+  if (IsRootNameTaken(root_name)) return X_ERROR_ALREADY_EXISTS;
+  if (FindOpenPackageLocked(record) != open_packages_.end()) return X_ERROR_ACCESS_DENIED;
+  return MakePackageLocked(root_name, *place, xuid, record);
+}
+
+X_RESULT ContentPackageStore::MakePackageLocked(std::string_view root_name,
+                                                const PackagePlace& place, uint64_t xuid,
+                                                const XCONTENT_RECORD& record) {
+  const std::optional<PackageBackup> backup = PackageBackup::Take(place);
+  const X_RESULT result =
+      backup && place.MakeAnew() ? WriteHeader(place, xuid, record) : X_ERROR_ACCESS_DENIED;
+  if (result != X_ERROR_SUCCESS) {
+    ZUB_ERROR(Sys, "The package {} could not be made", place.PackageFolder().native());
+    if (backup) backup->Restore();
+    return result;
+  }
+  open_packages_.push_back(std::make_unique<MountedPackage>(kernel_state_, root_name, place,
+                                                            MountedPackage::Origin::kMade, backup));
+  return X_ERROR_SUCCESS;
+}
+
+X_RESULT ContentPackageStore::OpenPackage(std::string_view root_name, uint64_t xuid,
+                                          const XCONTENT_RECORD& record) {
+  const std::lock_guard lock(mutex_);
+  if (IsRootNameTaken(root_name)) return X_ERROR_ALREADY_EXISTS;
+  const std::optional<PackagePlace> place = PlaceOf(xuid, record);
+  if (!place || !place->HasFolder()) return X_ERROR_FILE_NOT_FOUND;
+  // Other content is large, and there to be read. A save opens on a full disk too.
+  const std::optional<PackageBackup> backup =
+      place->content_type == kSavedGameContent ? PackageBackup::Take(*place) : std::nullopt;
+  open_packages_.push_back(std::make_unique<MountedPackage>(
+      kernel_state_, root_name, *place, MountedPackage::Origin::kOpened, backup));
+  return X_ERROR_SUCCESS;
+}
+
+bool ContentPackageStore::IsPackageOpen(const XCONTENT_RECORD& record) {
+  const std::lock_guard lock(mutex_);
+  return FindOpenPackageLocked(record) != open_packages_.end();
+}
+
+std::filesystem::path ContentPackageStore::PackageHostFolder(std::string_view root_name) {
+  const std::lock_guard lock(mutex_);
+  const auto package = FindRootLocked(root_name);
+  return package == open_packages_.end() ? "" : (*package)->place().PackageFolder();
+}
+
+// Closing and deleting
+
+X_RESULT ContentPackageStore::FlushPackage(std::string_view root_name) {
+  const std::lock_guard lock(mutex_);
+  const auto package = FindRootLocked(root_name);
+  return package == open_packages_.end() ? X_ERROR_SUCCESS : (*package)->Flush();
+}
+
+X_RESULT ContentPackageStore::ClosePackage(std::string_view root_name) {
+  const std::lock_guard lock(mutex_);
+  return CloseLocked(FindRootLocked(root_name));
+}
+
+X_RESULT ContentPackageStore::ClosePackageFor(const XCONTENT_RECORD& record) {
+  const std::lock_guard lock(mutex_);
+  return CloseLocked(FindOpenPackageLocked(record));
+}
+
+X_RESULT ContentPackageStore::CloseLocked(OpenPackages::iterator package) {
+  if (package == open_packages_.end()) return X_ERROR_FILE_NOT_FOUND;
+  const X_RESULT result = (*package)->Close();
+  open_packages_.erase(package);
+  return result;
+}
+
+void ContentPackageStore::SettleOpenPackages() {
+  const std::lock_guard lock(mutex_);
+  for (const auto& package : open_packages_) package->Settle();
+  open_packages_.clear();
+}
+
+X_RESULT ContentPackageStore::DeletePackage(uint64_t xuid, const XCONTENT_RECORD& record) {
+  const std::lock_guard lock(mutex_);
+  const std::optional<PackagePlace> place = PlaceOf(xuid, record);
+  if (!place) return X_ERROR_INVALID_PARAMETER;
+  if (FindOpenPackageLocked(record) != open_packages_.end()) return X_ERROR_ACCESS_DENIED;
+  if (!place->HasFolder() && !place->HasHeader()) return X_ERROR_FILE_NOT_FOUND;
+  // It goes without a backup too: this is how room is made on a full disk.
+  const std::optional<PackageBackup> backup = PackageBackup::Take(*place);
+  if (!place->Remove()) {
+    if (backup) backup->Restore();
+    return X_ERROR_ACCESS_DENIED;
+  }
+  PackageBackup::DiscardAllOf(*place);
+  return X_ERROR_SUCCESS;
+}
+
+X_RESULT ContentPackageStore::ForceDeletePackage(uint64_t xuid, const XCONTENT_RECORD& record) {
+  ClosePackageFor(record);
+  return DeletePackage(xuid, record);
+}
+
+// Thumbnails
+
+std::optional<std::string> ContentPackageStore::GetThumbnail(uint64_t xuid,
+                                                             const XCONTENT_RECORD& record) const {
+  const std::optional<PackagePlace> place = PlaceOf(xuid, record);
+  if (!place) return std::nullopt;
+  return filesystem::ReadFileStart(place->PackageFolder() / kThumbnail, kLargestThumbnail);
+}
+
+X_RESULT ContentPackageStore::SetThumbnail(uint64_t xuid, const XCONTENT_RECORD& record,
+                                           std::string_view bytes) {
+  const std::lock_guard lock(mutex_);
+  const std::optional<PackagePlace> place = PlaceOf(xuid, record);
+  if (!place || bytes.size() > kLargestThumbnail) return X_ERROR_INVALID_PARAMETER;
+  std::error_code error;
+  std::filesystem::create_directories(place->PackageFolder(), error);
+  if (error) return X_ERROR_FILE_NOT_FOUND;
+  return filesystem::ReplaceFile(place->PackageFolder() / kThumbnail, bytes)
+             ? X_ERROR_SUCCESS
+             : X_ERROR_ACCESS_DENIED;
+}
+
+}  // namespace zub::system::xam

@@ -1,0 +1,45 @@
+// Where a content package lies on the host.
+#pragma once
+
+#include <cstdint>
+#include <filesystem>
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "zub/system/content_packages.h"
+
+namespace zub::system::xam {
+
+// One that names something in a folder, and nothing above or below that.
+bool IsPlainName(std::string_view name);
+
+// What follows the record in the file is ignored.
+std::optional<XCONTENT_RECORD> ReadRecordFile(const std::filesystem::path& file);
+bool WriteRecordFile(const std::filesystem::path& file, const XCONTENT_RECORD& record);
+
+struct PackagePlace {
+  std::filesystem::path content_root;
+  uint64_t xuid;
+  uint32_t title_id;
+  uint32_t content_type;
+  std::string name;
+
+  // The first two hold all packages of the type.
+  std::filesystem::path PackageTypeFolder() const;
+  std::filesystem::path HeadersFolder() const;
+  std::filesystem::path PackageFolder() const { return PackageTypeFolder() / name; }
+  std::filesystem::path HeaderFilePath() const { return HeadersFolder() / HeaderName(name); }
+  static std::string HeaderName(const std::string& name) { return name + ".header"; }
+
+  bool HasFolder() const;
+  bool HasHeader() const;
+  // Folder and header. False when the folder is still there.
+  bool Remove() const;
+  // Leaves an empty folder without a header.
+  bool MakeAnew() const;
+
+  bool operator==(const PackagePlace&) const = default;
+};
+
+}  // namespace zub::system::xam

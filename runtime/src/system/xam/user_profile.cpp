@@ -1,0 +1,144 @@
+#include "zub/system/user_profile.h"
+
+#include <cstdlib>
+#include <optional>
+#include <string_view>
+
+#include "zub/core/flags.h"
+#include "zub/core/host_files.h"
+#include "zub/core/log.h"
+#include "zub/core/text.h"
+#include "zub/system/content_packages.h"
+#include "zub/system/kernel_state.h"
+
+ZUB_FLAG_STRING(user_gamertag, zub::system::xam::UserProfile::kDefaultGamertag, "XLive",
+                "Gamertag for the local profile and XLive web registration");
+ZUB_FLAG_STRING(user_xuid, "", "XLive",
+                "Local profile XUID. Empty derives one from gamertag and machine name");
+
+namespace zub::system::xam {
+namespace {
+
+constexpr size_t kLongestGamertag = 15;
+constexpr uint64_t kReservedXuidBits = 0x00C0000000000000;
+
+std::string ConfiguredGamertag() {
+  const std::string gamertag = cvar::GetFlagString("user_gamertag");
+  if (gamertag.empty()) return UserProfile::kDefaultGamertag;
+  if (gamertag.size() > kLongestGamertag) {
+    ZUB_WARN(Sys, "user_gamertag '{}' is longer than 15 bytes; truncating for XLive", gamertag);
+  }
+  return gamertag.substr(0, kLongestGamertag);
+}
+
+std::optional<uint64_t> ConfiguredXuid() {
+  const std::string text = TrimCopy(cvar::GetFlagString("user_xuid"), kWhitespace);
+  const bool is_hex = HasHexPrefix(text) || text.find_first_of("ABCDEFabcdef") != text.npos;
+  const uint64_t value = (is_hex ? ParseHexId(text) : ParseNumber<uint64_t>(text)).value_or(0);
+  if (!value) return std::nullopt;
+  return value & ~kReservedXuidBits ? value & ~kReservedXuidBits : UserProfile::kDefaultXuid;
+}
+
+std::string_view MachineName() {
+  for (const char* variable : {"COMPUTERNAME", "HOSTNAME"}) {
+    const char* const name = std::getenv(variable);
+    if (name && *name) return name;
+  }
+  return "local";
+}
+
+// From the 64-bit FNV-1a hash of the bytes.
+uint64_t DerivedXuid(std::string_view gamertag) {
+  uint64_t hash = 0xCBF29CE484222325;
+  for (const uint8_t byte : fmt::format("{}@{}", gamertag, MachineName())) {
+    hash = (hash ^ byte) * 0x100000001B3;
+  }
+  return 0xB100000000000000 | (hash & 0x003FFFFFFFFFFFFF);
+}
+
+// A setting's file holds its bytes and nothing else.
+bool SaveSetting(const std::filesystem::path& file, const UserProfile::BinarySetting& bytes) {
+  std::error_code error;
+  std::filesystem::create_directories(file.parent_path(), error);
+  if (filesystem::ReplaceFile(file, std::string(bytes.begin(), bytes.end()))) return true;
+  ZUB_ERROR(Sys, "The profile setting {} could not be saved", filesystem::PathToUtf8(file));
+  return false;
+}
+
+std::optional<UserProfile::BinarySetting> LoadSetting(const std::filesystem::path& file) {
+  const auto bytes = filesystem::ReadFileStart(file, UserProfile::kLargestSetting);
+  if (!bytes) return std::nullopt;
+  return UserProfile::BinarySetting(bytes->begin(), bytes->end());
+}
+
+std::vector<std::pair<uint32_t, UserProfile::Setting>> DefaultSettings() {
+  return {
+      {0x10040002, 0},
+      {0x10040003, 3},
+      {0x10040004, 0},
+      {0x10040005, 0},
+      {0x10040006, 250},
+      {0x5004000B, 0.0f},
+      {0x1004000C, 0},
+      {0x1004000D, 0},
+      {0x1004000E, 100},
+      {0x402C0011, u""},
+      {0x10040012, 1},
+      {0x10040013, 0},
+      {0x10040015, 0},
+      {0x10040018, 0},
+      {0x1004001D, static_cast<int32_t>(0xFFFF0000)},
+      {0x1004001E, static_cast<int32_t>(0xFF00FF00)},
+      {0x10040022, 1},
+      {0x10040023, 0},
+      {0x10040024, 0},
+      {0x10040026, 0},
+      {0x10040027, 0},
+      {0x10040028, 0},
+      {0x10040029, 0},
+      {0x10040038, 0},
+      {0x10040039, 0},
+      {0x4064000F, u"gamercard_picture_key"},
+      {0x63E83FFF, UserProfile::NotSet()},
+      {0x63E83FFE, UserProfile::NotSet()},
+      {0x63E83FFD, UserProfile::NotSet()},
+  };
+}
+
+}  // namespace
+
+UserProfile::UserProfile(KernelState* kernel_state)
+    : kernel_state_(kernel_state),
+      gamertag_(ConfiguredGamertag()),
+      xuid_(ConfiguredXuid().value_or(DerivedXuid(gamertag_))) {
+  ZUB_INFO(Sys, "User profile: gamertag='{}' xuid={:016X}", gamertag_, xuid_);
+  for (auto& [id, setting] : DefaultSettings()) settings_[id] = {std::move(setting)};
+}
+
+bool UserProfile::PutSetting(uint32_t id, const Setting& setting) {
+  const uint32_t title_id = kernel_state_->GetTitleId();
+  const std::filesystem::path file = SettingFile(id);
+  const std::lock_guard lock(mutex_);
+  settings_[id] = {setting, title_id};
+  const auto* const bytes = std::get_if<BinarySetting>(&setting);
+  return !bytes || !IsTitleSpecificSetting(id) || SaveSetting(file, *bytes);
+}
+
+std::optional<UserProfile::Setting> UserProfile::FindSetting(uint32_t id) {
+  const uint32_t title_id = kernel_state_->GetTitleId();
+  const std::filesystem::path file = SettingFile(id);
+  const std::lock_guard lock(mutex_);
+  const auto found = settings_.find(id);
+  if (found == settings_.end()) return std::nullopt;
+  Entry& entry = found->second;
+  if (IsTitleSpecificSetting(id) && entry.loaded_title_id != title_id) {
+    if (const auto bytes = LoadSetting(file)) entry = {*bytes, title_id};
+  }
+  return entry.setting;
+}
+
+std::filesystem::path UserProfile::SettingFile(uint32_t id) const {
+  return kernel_state_->content_packages()->ProfileFolderPath() / fmt::format("{:08X}", id);
+}
+
+}  // namespace zub::system::xam

@@ -1,0 +1,73 @@
+#include "engine/saves.h"
+
+#include <span>
+
+#include "engine/files.h"
+#include "guest/functions.h"
+
+namespace sample {
+
+struct Content {
+  be_u32 device;
+  be_u32 type;
+  be_u16 display_name[128];
+  char file_name[42];
+};
+static_assert(sizeof(Content) == 308);
+
+namespace {
+
+constexpr char kRoot[] = "save";
+constexpr char kScorePath[] = "save:\\best.dat";
+constexpr uint32_t kHardDisk = 1;
+constexpr uint32_t kSavedGame = 1;
+constexpr uint32_t kCreateAlways = 2;
+constexpr uint32_t kOpenExisting = 3;
+constexpr uint32_t kMostSaves = 8;
+
+std::span<const Content> ListSaves() {
+  be_u32* const handle = Local<be_u32>();
+  if (XamContentCreateEnumerator(kUser, kHardDisk, kSavedGame, 0, kMostSaves, nullptr, handle)) {
+    return {};
+  }
+  Content* const saves = LocalArray<Content>(kMostSaves);
+  be_u32* const count = Local<be_u32>();
+  XamEnumerate(*handle, 0, saves, kMostSaves * sizeof(Content), count, nullptr);
+  NtClose(*handle);
+  return {saves, count->value()};
+}
+
+bool Open(const Content& save, uint32_t creation) {
+  return XamContentCreate(kUser, kRoot, &save, creation, nullptr, nullptr, nullptr) == 0;
+}
+
+}  // namespace
+
+uint32_t Save_ReadBestScore() {
+  be_u32* const score = Local<be_u32>();
+  uint32_t best = 0;
+  for (const Content& save : ListSaves()) {
+    if (!Open(save, kOpenExisting)) continue;
+    if (FS_Read(kScorePath, score, sizeof(*score))) best = std::max<uint32_t>(best, *score);
+    XamContentClose(kRoot, nullptr);
+  }
+  return best;
+}
+
+bool Save_WriteBestScore(uint32_t score) {
+  Content* const save = Local<Content>({.device = kHardDisk, .type = kSavedGame});
+  CopyText(save->display_name, "Best score");
+  _snprintf(save->file_name, sizeof(save->file_name) - 1, "score_%u", score);
+  if (!Open(*save, kCreateAlways)) return false;
+  const bool is_written = FS_Write(kScorePath, Local<be_u32>(score), sizeof(be_u32));
+  if (XamContentClose(kRoot, nullptr) != 0 || !is_written) return false;
+
+  for (const Content& other : ListSaves()) {
+    if (std::strncmp(other.file_name, save->file_name, sizeof(save->file_name)) != 0) {
+      XamContentDelete(kUser, &other, nullptr);
+    }
+  }
+  return true;
+}
+
+}  // namespace sample

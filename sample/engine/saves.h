@@ -1,0 +1,16 @@
+// The best score, as a saved game of the user's. Each new one is a package of its own, and the
+// older ones go once it is whole.
+#pragma once
+
+#include <cstdint>
+
+namespace sample {
+
+// The one who is signed in.
+inline constexpr uint32_t kUser = 0;
+
+// 0 without a saved game.
+uint32_t Save_ReadBestScore();
+bool Save_WriteBestScore(uint32_t score);
+
+}  // namespace sample

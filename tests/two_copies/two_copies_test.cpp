@@ -1,0 +1,148 @@
+// Copies of the sample game play with each other, in networks of the test's own.
+
+#include <gmock/gmock.h>
+#include <signal.h>
+
+#include <regex>
+#include <set>
+
+#include "eventually.h"
+#include "netplay_service.h"
+#include "own_network.h"
+
+namespace zub::test {
+namespace {
+
+using testing::Contains;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+
+constexpr char kHome[] = "10.77.0.2";
+constexpr char kNextRoom[] = "10.77.0.3";
+constexpr char kAbroad[] = "198.51.100.2";
+constexpr char kServer[] = "198.51.100.3";
+
+class Copy {
+ public:
+  Copy(const char* host, const std::string& player, const std::string& commands,
+       std::vector<std::string> flags = {}) {
+    flags.insert(flags.begin(), {HEADLESS_GAME, "--user_gamertag=" + player,
+                                 "--cl=+set net_showPlayers 1 " + commands});
+    const OnHost there(host);
+    process_.emplace(flags, player + ".log");
+  }
+
+  bool Says(const std::string& text) const { return process_->AwaitOutput(text); }
+
+  bool SeesMove(const std::string& player) const {
+    const std::regex line(player + R"( is at -?\d+ -?\d+)");
+    return Eventually([&] {
+      const std::string output = process_->Output();
+      std::set<std::string> places;
+      for (std::sregex_iterator each(output.begin(), output.end(), line), end; each != end;
+           ++each) {
+        places.insert(each->str());
+      }
+      return places.size() >= 4;
+    });
+  }
+
+  // Answers the exit code.
+  int Close() {
+    process_->Signal(SIGTERM);
+    return process_->Wait();
+  }
+
+ private:
+  std::optional<ChildProcess> process_;
+};
+
+class TwoCopiesTest : public OwnNetworkTest {
+ protected:
+  // Answers the flag that names it.
+  std::string StartService() {
+    AddHost(kServer);
+    const OnHost there(kServer);
+    service.emplace(kServer);
+    return "--xlive_web_api_address=" + service->url();
+  }
+
+  std::optional<NetplayService> service;
+};
+
+TEST_F(TwoCopiesTest, PlayOnOneNetwork) {
+  for (const char* host : {kHome, kNextRoom}) AddHost(host);
+  Copy guest(kNextRoom, "Bob", "+join +stroll");
+  ASSERT_TRUE(guest.Says("the best score is"));
+  Copy host(kHome, "Ada", "+host +tour");
+  EXPECT_TRUE(guest.Says("a game of Ada is found"));
+  EXPECT_TRUE(guest.SeesMove("Ada"));
+  EXPECT_TRUE(host.SeesMove("Bob"));
+  EXPECT_TRUE(guest.Says("The host has left."));
+  EXPECT_EQ(guest.Close(), 0);
+}
+
+TEST_F(TwoCopiesTest, PlayWhenAQuarterOfThePacketsIsLost) {
+  for (const char* host : {kHome, kNextRoom}) {
+    AddHost(host);
+    const OnHost there(host);
+    Shell(
+        "nft 'table ip loss { chain in { type filter hook input priority 0; "
+        "meta l4proto udp numgen inc mod 4 0 drop; }; }'");
+  }
+  Copy host(kHome, "Ada", "+host +stroll");
+  Copy guest(kNextRoom, "Bob", "+join +stroll");
+  Copy third(kNextRoom, "Cy", "+join +stroll");
+  EXPECT_TRUE(guest.SeesMove("Ada"));
+  EXPECT_TRUE(host.SeesMove("Bob"));
+  EXPECT_TRUE(guest.SeesMove("Cy"));
+}
+
+TEST_F(TwoCopiesTest, PlayThroughARouterAndLeaveNothingBehind) {
+  const std::string named_service = StartService();
+  for (const char* host : {kHome, kAbroad}) AddHost(host);
+  const UpnpRouter router;
+  Copy host(kHome, "Ada", "+host +stroll", {named_service});
+  ASSERT_TRUE(host.Says("System Link UPnP mapped"));
+  EXPECT_THAT(router.Mappings(), ElementsAre("21001 10.77.0.2:21001"));
+
+  Copy guest(kAbroad, "Bob", "+join +stroll", {named_service});
+  EXPECT_TRUE(guest.Says("a game of Ada is found"));
+  EXPECT_TRUE(guest.Says("XLive web joined 2 member(s)"));
+  EXPECT_TRUE(guest.SeesMove("Ada"));
+  EXPECT_TRUE(host.SeesMove("Bob"));
+  EXPECT_THAT(service->TakeRequests(),
+              Contains(testing::AllOf(HasSubstr("/sessions {"),
+                                      HasSubstr(R"("hostAddress":"198.51.100.1")"))));
+
+  EXPECT_EQ(host.Close(), 0);
+  EXPECT_THAT(router.Mappings(), IsEmpty());
+  EXPECT_THAT(service->SessionIds(), IsEmpty());
+}
+
+TEST_F(TwoCopiesTest, PlayOnOneMachineWithAPortOffset) {
+  const std::string named_service = StartService();
+  AddHost(kAbroad);
+  Copy host(kAbroad, "Ada", "+host +stroll", {named_service, "--systemlink_port_offset=100"});
+  Copy guest(kAbroad, "Bob", "+join +stroll", {named_service});
+  EXPECT_TRUE(host.Says("UDP socket bound to guest port 21001 on native port 21101"));
+  EXPECT_TRUE(guest.Says("resolved same-public peer to loopback port=21101"));
+  EXPECT_TRUE(guest.SeesMove("Ada"));
+  EXPECT_TRUE(host.SeesMove("Bob"));
+}
+
+TEST_F(TwoCopiesTest, PlayWhileTheServiceHangs) {
+  const std::vector<std::string> flags = {StartService(), "--xlive_web_timeout_ms=300"};
+  service->Script(".*", NetplayService::kHang);
+  for (const char* host : {kAbroad, "198.51.100.4"}) AddHost(host);
+  Copy host(kAbroad, "Ada", "+host +stroll", flags);
+  Copy guest("198.51.100.4", "Bob", "+join +stroll", flags);
+  EXPECT_TRUE(host.Says("XLive web client unavailable during whoami"));
+  EXPECT_TRUE(guest.SeesMove("Ada"));
+  EXPECT_TRUE(host.SeesMove("Bob"));
+  EXPECT_EQ(guest.Close(), 0);
+}
+
+}  // namespace
+}  // namespace zub::test

@@ -1,0 +1,285 @@
+// Saved games and other content, as the title sees them and as they lie on the host.
+
+#include <signal.h>
+#include <sys/resource.h>
+
+#include <thread>
+
+#include "container_writer.h"
+#include "text_files.h"
+#include "xam_fixture.h"
+
+namespace zub::test {
+namespace {
+
+namespace fs = std::filesystem;
+using system::xam::XCONTENT_DATA;
+using system::xam::XCONTENT_RECORD;
+
+constexpr uint32_t kCreateNew = 1, kCreateAlways = 2, kOpen = 3, kOpenAlways = 4, kTruncate = 5;
+const fs::path kSaves = "user/B100001122334455/5A550002/00000001";
+const fs::path kHeaders = "user/B100001122334455/5A550002/Headers/00000001";
+
+struct Saver : ConsoleWithTitle {
+  uint32_t Open(std::string_view name, uint32_t creation, const char* root = "save") {
+    return CallHere("XamContentCreate", 0, NewText(root), NewContent(name), creation, disposition);
+  }
+  uint32_t Close(const char* root = "save") { return CallHere("XamContentClose", NewText(root)); }
+  uint32_t Delete(std::string_view name) {
+    return CallHere("XamContentDelete", 0, NewContent(name));
+  }
+  void Save(std::string_view name, std::string_view contents) {
+    EXPECT_EQ(Open(name, kCreateAlways), 0);
+    EXPECT_EQ(WriteFile("save:\\data", contents), 0);
+    EXPECT_EQ(Close(), 0);
+  }
+  std::string Load(std::string_view name) {
+    if (Open(name, kOpen)) return "no package";
+    const std::string contents = ReadFile("save:\\data");
+    Close();
+    return contents;
+  }
+  std::vector<std::string> List(uint32_t type = 1, uint32_t device = 0) {
+    const uint32_t handle = NewWords({0});
+    EXPECT_EQ(CallHere("XamContentCreateEnumerator", 0, device, type, 0, 1, kNull, handle), 0);
+    const auto item = New<XCONTENT_DATA>();
+    std::vector<std::string> names;
+    while (!CallHere("XamEnumerate", WordAt(handle), 0, item)) names.emplace_back(item->FileName());
+    return names;
+  }
+  system::xam::ContentPackageStore& store() { return *kernel_state->content_packages(); }
+
+  const uint32_t disposition = NewWords({0});
+};
+
+TEST(Content, IsCreatedOrOpenedAsTheFlagsSay) {
+  const struct {
+    uint32_t creation;
+    bool exists;
+    uint32_t result, disposition;
+    const char* data;
+  } kCases[] = {
+      {kCreateNew, false, 0, 1, "none"},
+      {kCreateNew, true, 183, 0, "old"},
+      {kCreateAlways, false, 0, 1, "none"},
+      {kCreateAlways, true, 0, 1, "none"},
+      {kOpen, false, 3, 0, "no package"},
+      {0x10 | kOpen, true, 0, 2, "old"},
+      {kOpenAlways, false, 0, 1, "none"},
+      {kOpenAlways, true, 0, 2, "old"},
+      {kTruncate, false, 3, 0, "no package"},
+      {kTruncate, true, 0, 1, "none"},
+      {6, true, 87, 0, "old"},
+  };
+  Saver saver;
+  for (const auto& [creation, exists, result, disposition, data] : kCases) {
+    SCOPED_TRACE(testing::Message() << creation << " " << exists);
+    if (exists) saver.Save("Slot", "old");
+    EXPECT_EQ(saver.Open("SLOT", creation), result);
+    EXPECT_EQ(saver.WordAt(saver.disposition), disposition);
+    EXPECT_EQ(saver.Close("SAVE"), result ? 2 : 0);
+    EXPECT_EQ(saver.Load("slot"), data);
+    EXPECT_EQ(saver.Delete("slot"), exists || !result ? 0 : 2);
+    EXPECT_THAT(saver.List(), IsEmpty());
+  }
+  EXPECT_TRUE(fs::is_empty("user/Unfinished"));
+}
+
+XAM_TEST_ON(Saver, Content, LiesWhereItsRecordSays) {
+  const std::string longest(42, 'n');
+  Save(longest, "bytes");
+  EXPECT_EQ(ReadText(kSaves / longest / "data"), "bytes");
+  const std::string header = ReadText(kHeaders / (longest + ".header"));
+  EXPECT_EQ(header, std::string("\0\0\0\1\0\0\0\1", 8) + std::string(256, 0) + longest +
+                        std::string(14, 0) + std::string("\x5A\x55\0\2\0\0\0\0", 8));
+
+  EXPECT_EQ(Call("XamContentCreate", 0, NewText("a"), NewContent("map", 2), 1, 0, 0, 0), 0);
+  EXPECT_TRUE(fs::exists("user/0000000000000000/5A550002/00000002/map"));
+  const auto record = New<XCONTENT_RECORD>();
+  *record = {.data = *NewContent("theirs"), .xuid = 0x77, .title_id = 0x99};
+  EXPECT_EQ(Call("XamContentCreateInternal", NewText("b"), record, 1, 0, 0, 0, 0, 0), 0);
+  EXPECT_TRUE(fs::exists("user/0000000000000077/00000099/Headers/00000001/theirs.header"));
+  EXPECT_EQ(store().ForceDeletePackage(kXuid, *record), 0);
+  EXPECT_EQ(Call("XamContentDeleteInternal", record, kNull), 2);
+
+  for (const auto& [name, bytes] : {std::pair("long", header + "more"),
+                                    {"short", header.substr(1)},
+                                    {"damaged", std::string(328, '\xFF')}}) {
+    fs::create_directory(kSaves / name);
+    WriteText(kHeaders / (name + std::string(".header")), bytes);
+  }
+  fs::create_directory(kSaves / "bare");
+  EXPECT_THAT(List(), ElementsAre("damaged", "long", longest));
+  EXPECT_THAT(List(2, 1), ElementsAre("map"));
+  EXPECT_THAT(List(1, 2), IsEmpty());
+  EXPECT_EQ(Call("XamContentCreateEnumerator", 0, 3, 1, 0, 1, kNull, disposition), 0x80070057);
+}
+
+XAM_TEST_ON(Saver, Content, HasNoNameThatLeavesItsFolder) {
+  Save("kept", "bytes");
+  for (const char* name : {"", ".", "..", "../Headers", "a/b", "/tmp", "a\\b", "c:", "\n"}) {
+    EXPECT_EQ(Open(name, kCreateAlways), 87) << name;
+    EXPECT_EQ(Open(name, kOpen), 3) << name;
+    EXPECT_EQ(Delete(name), 87) << name;
+    EXPECT_EQ(Call("XamContentSetThumbnail", 0, NewContent(name), disposition, 4, kNull), 87);
+  }
+  EXPECT_EQ(Open("kept", kCreateAlways, "game"), 183);
+  EXPECT_EQ(Close("game"), 2);
+  EXPECT_EQ(Load("kept"), "bytes");
+}
+
+XAM_TEST_ON(Saver, Content, ThatIsOpenIsKeptAndClosesWithItsFiles) {
+  Save("slot", "old");
+  ASSERT_EQ(Open("slot", kOpen), 0);
+  EXPECT_EQ(Open("other", kOpenAlways, "SAVE"), 183);
+  EXPECT_EQ(Open("slot", kCreateAlways, "second"), 5);
+  const auto record = New<XCONTENT_RECORD>();
+  *record = {.data = *NewContent("slot"), .title_id = kTitleId};
+  EXPECT_EQ(Call("XamContentDeleteInternal", record, kNull), 5);
+  EXPECT_EQ(store().PackageHostFolder("save"), fs::absolute(kSaves / "slot"));
+
+  const uint32_t handles = NewWords({0, 0}), status = NewWords({0, 0});
+  Call("NtCreateFile", handles, 0x40100000, NewAttributes("save:\\data"), status, 0, 0, 0, 5, 0x60);
+  Call("NtOpenFile", handles + 4, 0x80100000, NewAttributes("game:\\title.xex"), status, 0x60);
+  EXPECT_EQ(Call("NtWriteFile", WordAt(handles), 0, 0, 0, status, NewText("new"), 3, kNull), 0);
+  EXPECT_EQ(Close(), 0);
+  EXPECT_FALSE(kernel_state->object_table()->ObjectRefForHandle(WordAt(handles)));
+  EXPECT_TRUE(kernel_state->object_table()->ObjectRefForHandle(WordAt(handles + 4)));
+  EXPECT_EQ(ReadFile("save:\\data"), "none");
+  EXPECT_EQ(Load("slot"), "new");
+}
+
+XAM_TEST_ON(Saver, Content, RequestsAreCompletedLater) {
+  const uint32_t root = NewText("save");
+  auto request = NewRequest();
+  EXPECT_EQ(Call("XamContentCreateEx", 0, root, NewContent("a"), 1, disposition, 0, 0, 0, request),
+            997);
+  *At<char>(root) = 'X';
+  EXPECT_THAT(Outcome(request), ElementsAre(0, 0, 1));
+  EXPECT_EQ(Close(), 0);
+  request = NewRequest();
+  Call("XamContentCreate", 0, root, NewContent("b"), kOpen, disposition, 0, request);
+  EXPECT_THAT(Outcome(request), ElementsAre(3, 0x80070003, 0));
+
+  const uint32_t out = NewWords({0, 0}), buffer = NewWords(Words(60));
+  Call("XamContentCreateDeviceEnumerator", 0, 0, 3, out, out + 4);
+  request = NewRequest();
+  EXPECT_EQ(Call("XamEnumerate", WordAt(out + 4), 0, buffer, 240, out, request), 997);
+  Call("NtClose", WordAt(out + 4));
+  EXPECT_THAT(Outcome(request), ElementsAre(0, 0, 2));
+  EXPECT_EQ(WordAt(out), 240);
+  EXPECT_THAT(WordsAt(buffer + 80, 6), ElementsAre(2, 4, 1, 0xC0000000, 0, 0));
+  EXPECT_EQ(WideTextAt(buffer + 24), "Dummy HDD");
+  EXPECT_EQ(Call("XamContentGetDeviceName", 1, buffer, 9), 122);
+  EXPECT_EQ(Call("XamContentGetDeviceState", 3, request), 997);
+  EXPECT_THAT(Outcome(request), ElementsAre(1627, 1167, 0));
+}
+
+XAM_TEST_ON(Saver, Content, HasAThumbnailAndACreator) {
+  const auto content = NewContent("slot");
+  const uint32_t size = NewWords({9}), out = NewWords({7, 7, 7});
+  EXPECT_EQ(Call("XamContentGetCreator", 0, content, out, out + 4, kNull), 3);
+  EXPECT_EQ(Call("XamContentGetThumbnail", 0, content, out, size, kNull), 2);
+  EXPECT_EQ(Call("XamContentSetThumbnail", 0, content, NewText("abcd"), 4, kNull), 0);
+  EXPECT_EQ(Call("XamContentGetCreator", 0, content, out, out + 4, kNull), 0);
+  EXPECT_THAT(WordsAt(out, 3), ElementsAre(1, 0xB1000011, 0x22334455));
+  EXPECT_EQ(Call("XamContentGetThumbnail", 0, content, out, size, kNull), 122);
+  EXPECT_EQ(WordAt(size), 4);
+  EXPECT_EQ(Call("XamContentGetThumbnail", 0, content, out, size, kNull), 0);
+  EXPECT_EQ(WordAt(out), 0x61626364);
+}
+
+XAM_TEST_ON(Saver, Content, IsInstalledFromAContainer) {
+  const std::string large(5 << 20, 'x');
+  WriteText("maps", MakeStfsContainer(u"Maps", {{"a\\", ""}, {"a\\b", large}, {"empty", ""}}));
+  EXPECT_EQ(store().InstallPackageFile("maps"), 0);
+  const auto records = store().ListPackages(0, 2, kTitleId);
+  ASSERT_EQ(records.size(), 1);
+  EXPECT_EQ(kernel::ReadWideText(records[0].data.display_name), "Maps");
+
+  WriteText("maps", MakeStfsContainer(u"", {{"../../escaped", "x"}}));
+  store().InstallPackageFile("maps");
+  EXPECT_FALSE(fs::exists("user/0000000000000000/5A550002/escaped"));
+  WriteText("maps", "no container");
+  EXPECT_EQ(store().InstallPackageFile("maps"), 5);
+  EXPECT_EQ(store().InstallPackageFile("missing"), 2);
+  EXPECT_EQ(store().OpenPackage("maps", kXuid, records[0]), 0);
+  EXPECT_TRUE(ReadFile("maps:\\a\\b") == large);
+}
+
+// Leaves four packages open, each with a change behind its last close or flush.
+void BeginSaves(Saver& saver) {
+  for (const char* name : {"replaced", "changed", "flushed"}) saver.Save(name, "old");
+  for (const auto& [name, creation] : {std::pair("replaced", kCreateAlways),
+                                       {"changed", kOpen},
+                                       {"flushed", kCreateAlways},
+                                       {"first", kCreateNew}}) {
+    saver.Open(name, creation, name);
+  }
+  saver.WriteFile("flushed:\\data", "flushed");
+  saver.CallHere("XamContentFlush", saver.NewText("flushed"));
+  for (const std::string name : {"replaced", "changed", "flushed", "first"}) {
+    saver.WriteFile(name + ":\\data", "new");
+  }
+}
+
+void ExpectSavesTakenBack() {
+  Saver saver;
+  EXPECT_THAT(saver.List(), ElementsAre("changed", "flushed", "replaced"));
+  EXPECT_EQ(saver.Load("replaced"), "old");
+  EXPECT_EQ(saver.Load("changed"), "old");
+  EXPECT_EQ(saver.Load("flushed"), "flushed");
+  EXPECT_EQ(saver.Load("first"), "no package");
+}
+
+TEST(Saves, DoNotCountAfterACrash) {
+  const auto crash = [] {
+    Saver saver;
+    BeginSaves(saver);
+    raise(SIGKILL);
+  };
+  EXPECT_EXIT(crash(), testing::KilledBySignal(SIGKILL), "");
+  ExpectSavesTakenBack();
+}
+
+TEST(Saves, ThatDoNotFitSaySoAndLoseNothing) {
+  Saver saver;
+  saver.Save("slot", "old");
+  signal(SIGXFSZ, SIG_IGN);
+  const auto leave_room = [](rlim_t bytes) {
+    const rlimit limit = {bytes, RLIM_INFINITY};
+    setrlimit(RLIMIT_FSIZE, &limit);
+  };
+  leave_room(1000);
+  const Words results = {saver.Open("slot", kCreateAlways),
+                         saver.WriteFile("save:\\data", std::string(2000, 'x')), saver.Close()};
+  leave_room(0);
+  const uint32_t without_room = saver.Open("slot", kCreateAlways);
+  const std::string loaded = saver.Load("slot");
+  const uint32_t deleted = saver.Delete("slot");
+  leave_room(RLIM_INFINITY);
+
+  EXPECT_THAT(results, ElementsAre(0, X_STATUS_DISK_FULL, 112));
+  EXPECT_EQ(without_room, 5);
+  EXPECT_EQ(loaded, "old");
+  EXPECT_EQ(deleted, 0);
+}
+
+TEST(Saves, CountWithoutClosingUnlessTheTitleEndsInTheMiddle) {
+  {
+    Saver saver;
+    BeginSaves(saver);
+    saver.Save("emptied", "old");
+    saver.Open("emptied", kCreateAlways);
+    std::this_thread::sleep_for(std::chrono::milliseconds(1100));
+    saver.WriteFile("replaced:\\more", "begun");
+  }
+  Saver saver;
+  EXPECT_EQ(saver.Load("first"), "new");
+  EXPECT_EQ(saver.Load("changed"), "new");
+  EXPECT_EQ(saver.Load("replaced"), "old");
+  EXPECT_EQ(saver.Load("emptied"), "old");
+}
+
+}  // namespace
+}  // namespace zub::test
