@@ -89,7 +89,7 @@ std::vector<uint32_t> RandomMicrocode(std::mt19937& random) {
 }
 
 TEST(DamagedMicrocode, TheDeviceTakesEveryValidTranslationOfNoise) {
-  zub::SetCategoryLevel(zub::GpuLogCategory(), spdlog::level::off);
+  zub::GetCategoryLogger(zub::GpuLogCategory())->set_level(spdlog::level::off);
   std::mt19937 random = MakeRandom();
   const auto maybe = [&] { return random() % 2 == 0; };
   spvtools::SpirvTools validator(SPV_ENV_VULKAN_1_3);
@@ -121,7 +121,7 @@ TEST(DamagedMicrocode, TheDeviceTakesEveryValidTranslationOfNoise) {
 using DamagedMicrocodeOnTheDevice = DeviceTest;
 
 TEST_F(DamagedMicrocodeOnTheDevice, IsDrawnToItsEnd) {
-  zub::SetCategoryLevel(zub::GpuLogCategory(), spdlog::level::off);
+  zub::GetCategoryLogger(zub::GpuLogCategory())->set_level(spdlog::level::off);
   std::mt19937 random = MakeRandom();
   const GuestShader full_screen = FullScreenVertexShader();
   const GuestShader nothing = GuestShader::Pixel("exece");
@@ -141,8 +141,7 @@ TEST_F(DamagedMicrocodeOnTheDevice, IsDrawnToItsEnd) {
     const GuestShader noise(is_pixel ? ShaderType::kPixel : ShaderType::kVertex,
                             RandomMicrocode(random),
                             is_pixel ? GuestShader::PixelKey(1) : GuestShader::VertexKey());
-    if (!noise.translation().is_valid() || (!is_pixel && noise.shader().used_texture_mask()))
-      continue;
+    if (!noise.translation().is_valid()) continue;
     DeviceDraw draw(gpu_, {is_pixel ? full_screen : noise, is_pixel ? noise : nothing, 2, 2},
                     state_);
     ASSERT_TRUE(draw.has_pipeline()) << noise.shader().ucode_disassembly();

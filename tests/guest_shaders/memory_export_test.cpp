@@ -132,8 +132,7 @@ TEST_F(MemoryExport, EveryFormatInEveryByteOrder) {
       SetStream(stream, 3);
       const std::vector<uint32_t> expected = Expected(format, stream, 3);
       if (++count % 47 == 0) {
-        ASSERT_EQ(DeviceDraw(gpu_, {shader, pixel, 1, 1}, state_).Run().ReadMemory(),
-                  expected);
+        ASSERT_EQ(DeviceDraw(gpu_, {shader, pixel, 1, 1}, state_).Run().ReadMemory(), expected);
       }
       shader.RunVertex(state_);
       ASSERT_EQ(state_.memory, expected);
@@ -211,6 +210,15 @@ TEST_F(MemoryExport, AGuestPixelExportsOnceEvenIfItIsKilled) {
               testing::ElementsAre(10, 11));
   key.pixel.depth_stencil_mode = DepthStencilMode::kFloat24Rounding;
   EXPECT_THAT(run(key, {}, false), testing::ElementsAre(20, 21));
+
+  // On the device: two pixels with the indices 0 and 10, of which the second is killed.
+  SetStream(Stream{.format = k_32_FLOAT, .element_count = 100}, 0);
+  state_.floats[252] = {-5, -1};
+  state_.floats[253] = {20, 2};
+  const GuestShader vertex = FullScreenVertexShader();
+  const GuestShader pixel = GuestShader::Pixel(text, GuestShader::PixelKey(1));
+  state_.memory = DeviceDraw(gpu_, {vertex, pixel, 2, 1}, state_).Run().ReadMemory();
+  EXPECT_THAT(Written(), testing::ElementsAre(0, 1, 10));
 }
 
 }  // namespace

@@ -302,6 +302,22 @@ TEST_F(OrderedOutput, ColoursArePackedBlendedAndMasked) {
   }
 }
 
+TEST_F(OrderedOutput, SmallFloatsDoNotWrapAround) {
+  constexpr uint32_t kMin = 0x00410041, kMax = 0x00610061;
+  const Format& format = kFormats[4];
+  const GuestShader shader = Translate(kColor);
+  SetFormat(format);
+  state_.floats[0] = {40, -3, -0.0f, 1};
+  const std::pair<uint32_t, Float4> kCases[] = {
+      {kNoBlending, {31.875f, 0, 0, 1}}, {kMin, {2, 0, 0, 1}}, {kMax, {31.875f, 2, 2, 1}}};
+  for (const auto& [control, color] : kCases) {
+    state_.system.yv_edram_rt_blend_factors_ops[0] = control;
+    state_.edram[0] = Encode(format, {2, 2, 2, 1})[0];
+    Shade(shader, {});
+    EXPECT_EQ(Decode(format, {state_.edram[0]}), color) << control;
+  }
+}
+
 TEST_F(OrderedOutput, DepthAndStencil) {
   // Early, late, and late with the shader's own depth.
   const GuestShader shaders[] = {Translate(kColor),

@@ -173,6 +173,30 @@ TEST_F(Textures, LevelsOfDetail) {
                   {"tfetch2D r1, r0.xy, tf21, UseComputedLOD=false", {}, {0, 0, 0, 2}}});
 }
 
+TEST_F(Textures, VertexShadersSampleWithoutDerivatives) {
+  const GuestShader pixel = GuestShader::Pixel("exece\n max oC0, r0, r0", GuestShader::PixelKey(1));
+  state_.SetTexture(kConstant, Describe(DataDimension::k2D));
+  state_.floats[0] = {0.5f, 0.75f, 0, 1};
+  const std::pair<const char*, Float4> kCases[] = {{"", {8, 6, 0, 0}},
+                                                   {", UseRegisterLOD=true", {4, 3, 0, 1}},
+                                                   {", UseRegisterGradients=true", {1, 0, 0, 3}}};
+  for (const auto& [options, texel] : kCases) {
+    const GuestShader vertex = GuestShader::Vertex(fmt::format(R"(
+      exece
+        max r0, c0, c0
+        setTexLOD r0.w
+        setGradientH r0.xzz
+        tfetch2D r1, r0.xy, tf21{}
+        max o0, r1, r1
+        max oPos.0001, r0, r0)",
+                                                               options),
+                                                   GuestShader::VertexKey(1));
+    EXPECT_EQ(Floats(vertex.RunVertex(state_).outputs[0]), texel) << options;
+    EXPECT_EQ(DeviceDraw(gpu_, {vertex, pixel, 1, 1, 1, true}, state_).Run().ReadTarget()[0], texel)
+        << options;
+  }
+}
+
 TEST_F(Textures, StackedLayersAreFilteredByTheShader) {
   const auto fetch = [](const char* filters) {
     return std::string("tfetch3D r1, r0.xyz, tf21") + filters;

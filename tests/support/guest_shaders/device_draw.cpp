@@ -17,9 +17,12 @@ constexpr CbufferRegister kBuffers[] = {
     CbufferRegister::kBoolLoopConstants, CbufferRegister::kFetchConstants};
 constexpr UINT kViewTable = 2 * std::size(kBuffers);
 
-const DxbcShader& BindingsOf(const Stage& stage) {
+const DxbcShader& ShaderWithTextures(const DrawDescription& draw) {
   static const DxbcShader kNone(xenos::ShaderType::kPixel, 0, nullptr, 0);
-  return stage.guest ? stage.guest->shader() : kNone;
+  for (const GuestShader* guest : {draw.vertex.guest, draw.pixel.guest}) {
+    if (guest && guest->shader().used_texture_mask()) return guest->shader();
+  }
+  return kNone;
 }
 
 // What is left to the fetch constant is taken to be "point".
@@ -76,8 +79,8 @@ void DeviceDraw::CreatePipeline() {
                             .ShaderVisibility = stage});
     }
   }
-  const DxbcShader& pixel = BindingsOf(draw_.pixel);
-  const UINT srvs = kFirstTextureSrvRegister + pixel.host_texture_bindings().size();
+  const DxbcShader& textured = ShaderWithTextures(draw_);
+  const UINT srvs = kFirstTextureSrvRegister + textured.host_texture_bindings().size();
   const D3D12_DESCRIPTOR_RANGE views[] = {{D3D12_DESCRIPTOR_RANGE_TYPE_UAV, kUavCount, 0, 0, 0},
                                           {D3D12_DESCRIPTOR_RANGE_TYPE_SRV, srvs, 0, 0, kUavCount}};
   const D3D12_DESCRIPTOR_RANGE samplers{D3D12_DESCRIPTOR_RANGE_TYPE_SAMPLER,
@@ -140,15 +143,15 @@ void DeviceDraw::CreateViews(const DrawState& state) {
                  .Flags = D3D12_BUFFER_SRV_FLAG_RAW}};
   gpu_->CreateShaderResourceView(read_only_.back().Get(), &raw, views_.Next().cpu);
 
-  const DxbcShader& pixel = BindingsOf(draw_.pixel);
-  for (const DxbcShader::TextureBinding& texture : pixel.host_texture_bindings()) {
+  const DxbcShader& textured = ShaderWithTextures(draw_);
+  for (const DxbcShader::TextureBinding& texture : textured.host_texture_bindings()) {
     constexpr ViewDimension kViews[] = {
         {}, ViewDimension::k2DArray, ViewDimension::k3D, ViewDimension::kCube};
     read_only_.push_back(CreateView(gpu_, state.textures(texture),
                                     kViews[static_cast<uint32_t>(texture.dimension)],
                                     views_.Next().cpu));
   }
-  for (const DxbcShader::SamplerBinding& sampler : pixel.host_sampler_bindings()) {
+  for (const DxbcShader::SamplerBinding& sampler : textured.host_sampler_bindings()) {
     const D3D12_SAMPLER_DESC desc = DescribeSampler(sampler);
     gpu_->CreateSampler(&desc, samplers_.Next().cpu);
   }

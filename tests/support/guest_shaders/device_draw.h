@@ -1,5 +1,5 @@
-// One draw on the device, with everything bound where translated shaders expect it. Only the pixel
-// shader has textures.
+// One draw on the device, with everything bound where translated shaders expect it. Only one of the
+// shaders has textures.
 #pragma once
 
 #include "guest_shader.h"

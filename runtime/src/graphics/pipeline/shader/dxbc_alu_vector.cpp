@@ -32,9 +32,9 @@ uint32_t GetNeededComponents(AluVectorOpcode opcode, uint32_t source, uint32_t u
     case kSetpNePush:
     case kSetpGtPush:
     case kSetpGePush:
-      return used ? readable : kW;
+      return used ? readable : readable & kW;
     case kMaxA:
-      return source == 0 ? used | kW : used;
+      return source == 0 ? used | kW : used & readable;
     default:
       return used & readable;
   }

@@ -56,7 +56,8 @@ void EmitDecode(DxbcCodeWriter& a, SmallFloat format, const Reg& target, const R
 void EmitEncode(DxbcCodeWriter& a, SmallFloat format, const Reg& target, const Reg& source,
                 const Reg& temp, bool round) {
   const int32_t least_normal_exponent = format.rebias + 1;
-  a.EmitULt(temp, source, least_normal_exponent * kFloatExponentOne);
+  // Signed, so that the -0 which a clamp may let through is shifted away like the least denormals.
+  a.EmitILt(temp, source, least_normal_exponent * kFloatExponentOne);
   a.EmitIfNz(temp);
   a.EmitUShr(temp, source, kFloatMantissaBits);
   a.EmitIAdd(temp, least_normal_exponent, -temp);

@@ -101,7 +101,7 @@ void DxbcShaderTranslator::EmitParameterGeneration(uint32_t guest_register) {
   const DxbcScratch p(temps_);
 
   a_.EmitRoundNi(p["xy"], PositionInput(0b0011));
-  if (const uint32_t scaled = (scale_x > 1) | (scale_y > 1) << 1) {
+  if (const uint32_t scaled = configuration_.scaled_axes()) {
     a_.EmitMul(p.Mask(scaled), p, {1.0f / scale_x, 1.0f / scale_y});
   }
   if (modification_.pixel.param_gen_point) {
@@ -127,7 +127,7 @@ void DxbcShaderTranslator::EmitMemoryExportRestriction() {
   const Reg may_export = system_.export_state.x();
   const DxbcScratch t(temps_);
 
-  if (const uint32_t scaled = (scale_x > 1) | (scale_y > 1) << 1) {
+  if (const uint32_t scaled = configuration_.scaled_axes()) {
     a_.EmitFtoU(t.Mask(scaled), PositionInput(scaled));
     a_.EmitUDiv(dxbc::kNull, t.Mask(scaled), t, {scale_x, scale_y});
     a_.EmitIEq(t.Mask(scaled), t, {scale_x / 2, scale_y / 2});

@@ -58,7 +58,8 @@ void EmitDecodeUnorm(DxbcCodeWriter& a, const Reg& color, const Reg& word, uint3
 
 }  // namespace
 
-// The colour has to lie in the format's range.
+// A fixed-point colour has to lie in the format's range. A float may not: nothing clamps the source
+// of a minimum or a maximum.
 void DxbcShaderTranslator::EmitEdramColorEncode(uint32_t target, const Reg& color,
                                                 const Reg& packed) {
   const DxbcScratch t(temps_);
@@ -102,7 +103,7 @@ void DxbcShaderTranslator::EmitEdramColorEncode(uint32_t target, const Reg& colo
   });
   encode_as({k_2_10_10_10_FLOAT, k_2_10_10_10_FLOAT_AS_16_16_16_16}, [&](Packer& packer) {
     for (uint32_t i = 0; i < 3; ++i) {
-      packer.Add(10, [&](const Reg& field) { EmitEncode7e3Unclamped(a_, field, color[i], t.y()); });
+      packer.Add(10, [&](const Reg& field) { EmitEncode7e3(a_, field, color[i], t.y()); });
     }
     packer.AddUnorm(2, color.w());
   });

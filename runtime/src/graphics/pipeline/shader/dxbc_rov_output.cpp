@@ -3,8 +3,7 @@
 //
 // The EDRAM is a sequence of tiles of 80 x 16 words, times the resolution scale. A sample of 64
 // bits takes two words side by side, and a depth buffer has the halves of its tiles exchanged. A
-// pixel's samples lie like this:  0 2
-//                         1 3
+// pixel's samples 0 and 2 lie side by side, with 1 and 3 below them.
 
 #include "dxbc_rov.h"
 #include "zub/graphics/pipeline/shader/dxbc_translator.h"

@@ -167,8 +167,7 @@ void DxbcShaderTranslator::EmitTextureSize(const TextureFetch& fetch) {
 // A texture that was resolved from a render target has more texels than the guest knows of. Offsets
 // and weights are of those then.
 uint32_t DxbcShaderTranslator::GetResolutionScaledAxes() const {
-  if (!FLAGS(draw_resolution_scaled_texture_offsets)) return 0;
-  return (configuration_.resolution_scale_x > 1) | (configuration_.resolution_scale_y > 1) << 1;
+  return FLAGS(draw_resolution_scaled_texture_offsets) ? configuration_.scaled_axes() : 0;
 }
 
 void DxbcShaderTranslator::EmitIfResolutionScaled(const TextureFetch& fetch, const Reg& temp) {

@@ -37,6 +37,11 @@ class DxbcShaderTranslator : public ShaderTranslator {
     uint32_t resolution_scale_x = 1;
     uint32_t resolution_scale_y = 1;
     bool force_source_map = false;
+
+    // As a mask of the components x and y.
+    uint32_t scaled_axes() const {
+      return (resolution_scale_x > 1) | (resolution_scale_y > 1) << 1;
+    }
   };
 
   explicit DxbcShaderTranslator(const Configuration& configuration);
