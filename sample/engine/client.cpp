@@ -68,7 +68,9 @@ void CL_Init() {
 }
 
 UserCommand CL_ReadCommand() {
-  const Controls controls = Game_ScriptedControls().value_or(IN_Read());
+  // A script does not even poll: that would let a mouse which lies over a menu choose in it.
+  const std::optional<Controls> scripted = Game_ScriptedControls();
+  const Controls controls = scripted ? *scripted : IN_Read();
   const uint32_t pressed = TakePressedButtons(controls);
   const uint32_t catchers = state->catchers;
   FollowDialogs();

@@ -259,4 +259,17 @@ TEST_F(FileExports, VolumesAndLinks) {
   });
 }
 
+TEST_F(FileExports, DeviceHasRoomForItsDriver) {
+  const auto create = [&](uint32_t extension_size) {
+    return guest.CallHere("IoCreateDevice", 0, extension_size, 0, 0, 0, handle);
+  };
+  ASSERT_EQ(create(0x2000), X_STATUS_SUCCESS);
+  const uint32_t extension = *guest.At<be_u32>(*handle + 0x18);
+  ASSERT_GT(extension, *handle + 0x18);
+  EXPECT_EQ(std::string(guest.At<char>(extension).get(), 0x2000), std::string(0x2000, 0));
+  for (const uint32_t too_much : {0x7FFFFFFFu, 0xFFFFFFF0u}) {
+    EXPECT_EQ(create(too_much), X_STATUS_NO_MEMORY);
+  }
+}
+
 }  // namespace

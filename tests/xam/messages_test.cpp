@@ -9,10 +9,11 @@ namespace {
 
 constexpr uint32_t kXmp = 0xFA, kXgi = 0xFB, kLiveBase = 0xFC, kXam = 0xFE;
 
-TEST(SystemLibrary, HasNoExportPending) {
-  // That one is the kernel's.
-  EXPECT_THAT(kernel::GetExportRegistry().pending(),
-              testing::Each(testing::StrEq("__imp__IoCreateDevice")));
+// Here, where the dialogs are linked too.
+TEST(ExportRegistry, HasAHandlerForEveryExport) {
+  for (const kernel::ExportRegistryEntry& entry : kernel::GetExportRegistry().entries()) {
+    EXPECT_TRUE(entry.handler) << entry.name;
+  }
 }
 
 XAM_TEST(Messages, AreAnsweredDirectlyOrThroughARequest) {

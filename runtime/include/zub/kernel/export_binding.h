@@ -7,9 +7,7 @@
 //   X_STATUS NtQueryEvent_entry(uint32_t handle, MappedPtr<EVENT_INFORMATION> information) {...}
 //   ZUB_EXPORT(NtQueryEvent);
 //
-// That is all: the export lists (runtime/src/kernel/exports) name every export already. Until such
-// a line exists, an export that is listed as implemented answers as a stub, and the registry counts
-// it as pending.
+// That is all: the export lists (runtime/src/kernel/exports) name every export already.
 //
 // Parameters, in the guest's order:
 //   integers and enumerations  the low half of the register; 64-bit ones the whole register

@@ -29,13 +29,8 @@ class ExportRegistry {
     return nullptr;
   }
 
-  // Exports that are listed as implemented and have no implementation yet: they answer as stubs.
-  const std::vector<const char*>& pending() const { return pending_; }
-  void MarkPending(const char* name) { pending_.push_back(name); }
-
  private:
   std::vector<ExportRegistryEntry> entries_;
-  std::vector<const char*> pending_;
 };
 
 inline ExportRegistry& GetExportRegistry() {

@@ -39,10 +39,6 @@ struct Registration {
   Registration(const char* name, RecompiledFunction handler) {
     GetExportRegistry().Append({name, handler});
   }
-  Registration(const char* name, RecompiledFunction handler, RecompiledFunction stand_in)
-      : Registration(name, handler) {
-    if (handler == stand_in) GetExportRegistry().MarkPending(name);
-  }
 };
 
 }  // namespace
@@ -63,15 +59,10 @@ struct Registration {
   HANDLER(name, ReportStubResult("__imp__" #name, __FILE__, __LINE__, value); \
           ConstantResultShim<value>(context, base))
 
-// The handler of an implementation is a stronger definition than this stand-in's alias.
-#define EXPORT(name)                                                                      \
-  extern "C" {                                                                            \
-  static void name##_stand_in(PPCContext&, uint8_t*) {                                    \
-    ReportStub("__imp__" #name, __FILE__, __LINE__);                                      \
-  }                                                                                       \
-  [[gnu::weak, gnu::alias(#name "_stand_in")]] void __imp__##name(PPCContext&, uint8_t*); \
-  }                                                                                       \
-  static const Registration name##_registration("__imp__" #name, __imp__##name, name##_stand_in);
+// Weak, because a program without a window lacks the dialogs: they have no handler there.
+#define EXPORT(name)                                                  \
+  extern "C" [[gnu::weak]] void __imp__##name(PPCContext&, uint8_t*); \
+  static const Registration name##_registration("__imp__" #name, __imp__##name);
 
 #include "exports/xam.inc"
 #include "exports/xbdm.inc"

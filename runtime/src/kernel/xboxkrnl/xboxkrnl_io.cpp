@@ -288,6 +288,29 @@ ZUB_EXPORT(NtQuerySymbolicLinkObject);
 
 // Devices of the console that nothing stands behind.
 
+struct DEVICE_OBJECT {
+  uint8_t unused_00[0x18];
+  be_u32 extension;  // the driver's own bytes
+  uint8_t unused_1C[0x34];
+};
+static_assert(sizeof(DEVICE_OBJECT) == 0x50);
+
+// The guest's driver gets a record to keep its state in. No request is ever sent to it.
+X_STATUS IoCreateDevice_entry(uint32_t, uint32_t extension_size, uint32_t, uint32_t, uint32_t,
+                              MappedPtr<be_u32> out_device) {
+  if (!out_device) return X_STATUS_INVALID_PARAMETER;
+  if (extension_size > INT32_MAX) return X_STATUS_NO_MEMORY;
+  const uint32_t device = GuestMemory().AllocKernelMemory(sizeof(DEVICE_OBJECT) + extension_size);
+  if (!device) return X_STATUS_NO_MEMORY;
+  if (extension_size) {
+    GuestMemory().TranslateVirtual<DEVICE_OBJECT>(device)->extension =
+        device + sizeof(DEVICE_OBJECT);
+  }
+  *out_device = device;
+  return X_STATUS_SUCCESS;
+}
+ZUB_EXPORT(IoCreateDevice);
+
 X_STATUS IoDismountVolumeByFileHandle_entry(uint32_t handle) {
   ZUB_DEBUG(Krnl, "IoDismountVolumeByFileHandle({:#x}) - stub", handle);
   return X_STATUS_SUCCESS;
