@@ -69,7 +69,7 @@ Abilities AbilitiesOf(VkPhysicalDevice device) {
   // Mesa's software driver states far less sparse space than it has. In 25.0 it reads wrong data
   // through the texel views of sparse buffers; 26.1 is the first that was seen to do it right.
   const bool is_software = driver.driverID == VK_DRIVER_ID_MESA_LLVMPIPE;
-  const bool misreads_sparse_buffers =
+  const bool is_old_software =
       is_software && properties.driverVersion < VK_MAKE_API_VERSION(0, 26, 1, 0);
   const uint32_t sparse_bits = std::bit_width(properties.limits.sparseAddressSpaceSize >> 1);
 
@@ -83,7 +83,7 @@ Abilities AbilitiesOf(VkPhysicalDevice device) {
       .reads_any_storage = core.shaderStorageImageReadWithoutFormat != 0,
       .descriptor_arrays = HasDescriptorArrays(device, core),
       .reserved_buffers = core.sparseBinding && core.sparseResidencyBuffer &&
-                          core.sparseResidencyAliased && !misreads_sparse_buffers,
+                          core.sparseResidencyAliased && !is_old_software,
       .ordered_views = HasExtension(extensions, VK_EXT_FRAGMENT_SHADER_INTERLOCK_EXTENSION_NAME) &&
                        HasOrderedViews(device),
       .unaligned_blocks = true,
@@ -93,6 +93,8 @@ Abilities AbilitiesOf(VkPhysicalDevice device) {
       .swizzles_borders = HasExtension(extensions, VK_EXT_BORDER_COLOR_SWIZZLE_EXTENSION_NAME) &&
                           SwizzlesBorders(device),
   };
+  // In 22.3 its anisotropic filter visits every texel of a pixel's footprint: seconds for a frame.
+  if (is_old_software) abilities.limits.maxSamplerAnisotropy = 1;
   vkGetPhysicalDeviceMemoryProperties(device, &abilities.memory);
   if (test_restriction) test_restriction(abilities);
   return abilities;
