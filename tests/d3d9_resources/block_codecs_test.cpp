@@ -75,7 +75,7 @@ float LargestDifference(const std::vector<Color>& sampled, const RgbaImage& imag
 using BlocksOnDeviceTest = TrackerTest;
 
 TEST_F(BlocksOnDeviceTest, DecodersAgreeWithTheDriver) {
-  const GuestTexture shape{.width = 126, .height = 61};
+  const Texture shape{.width = 126, .height = 61};
   for (const D3DFORMAT format : kBlockFormats) {
     ComPtr<IDirect3DTexture9> staging, texture;
     device->CreateTexture(shape.width, shape.height, 1, 0, format, D3DPOOL_SYSTEMMEM,
@@ -95,7 +95,7 @@ TEST_F(BlocksOnDeviceTest, DecodersAgreeWithTheDriver) {
 TEST_F(BlocksOnDeviceTest, BuiltMipsShowTheImageSmaller) {
   for (const auto& [guest_format, format] :
        {std::pair{k_DXT1, D3DFMT_DXT1}, {k_DXT2_3, D3DFMT_DXT3}, {k_DXT4_5, D3DFMT_DXT5}}) {
-    const GuestTexture texture{.format = guest_format, .width = 128, .height = 36, .tiled = false};
+    const Texture texture{.format = guest_format, .width = 128, .height = 36, .tiled = false};
     RgbaImage image(texture.width, texture.height);
     for (uint32_t i = 0; i < image.texels.size(); ++i) {
       const uint8_t ramp = i % texture.width + i / texture.width;

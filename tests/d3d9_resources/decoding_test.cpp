@@ -107,7 +107,7 @@ testing::AssertionResult AreClose(std::span<const Color> actual, std::span<const
 
 struct Shape {
   const char* name;
-  GuestTexture texture;
+  Texture texture;
 };
 
 // Format, width, height, depth, dimension, tiled, packed mips, levels. Linear rows are as long as
@@ -127,7 +127,7 @@ const Shape kShapes[] = {
 
 class DecodingTest : public TrackerTest, public testing::WithParamInterface<Shape> {
  protected:
-  void Expect(const Format& format, GuestTexture texture) {
+  void Expect(const Format& format, Texture texture) {
     if (format.is_decoded_by_cpu && texture.dimension > k2D) return;  // only flat textures are
     texture.format = format.format;
     texture.swizzle = format.swizzle;
@@ -159,7 +159,7 @@ class DecodingTest : public TrackerTest, public testing::WithParamInterface<Shap
 TEST_P(DecodingTest, EveryFormatReadsAsThroughTheBackEnd) {
   FLAGS(qx4_d3d9_guest_mips) = true;
   FLAGS(qx4_d3d9_packed_mip_offset) = true;
-  GuestTexture texture = GetParam().texture;
+  Texture texture = GetParam().texture;
   Write(texture.base, base);
   Write(texture.mips, mips);
   // Each format meets every byte order in one of the shapes.

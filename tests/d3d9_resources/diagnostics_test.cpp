@@ -10,9 +10,7 @@ using testing::HasSubstr;
 
 class DiagnosticsTest : public TrackerTest {
  protected:
-  IDirect3DBaseTexture9* Bind(const GuestTexture& guest) {
-    return tracker.GetTexture(DescOf(guest), 0);
-  }
+  IDirect3DBaseTexture9* Bind(const Texture& guest) { return tracker.GetTexture(DescOf(guest), 0); }
   void ExpectOnce(std::initializer_list<std::string_view> texts) {
     for (const std::string_view text : texts) EXPECT_EQ(log.Count(text), 1u) << text;
   }
@@ -37,7 +35,7 @@ TEST(SourceBytesTest, TellsPlaceholdersFromGarbage) {
 }
 
 TEST_F(DiagnosticsTest, FollowsTheTrackedAddress) {
-  const GuestTexture texture{.width = 64};
+  const Texture texture{.width = 64};
   FLAGS(qx4_d3d9_dbg_track_addr) = texture.base;
   FLAGS(qx4_d3d9_dbg_partial_src) = 1;
   FLAGS(qx4_d3d9_dbg_classify) = 1;
@@ -82,7 +80,7 @@ TEST_F(DiagnosticsTest, RanksWhatIsNewSinceTheBaseline) {
 }
 
 TEST_F(DiagnosticsTest, DumpsTheChosenMaterialsTextures) {
-  const GuestTexture texture{.format = k_DXT1, .width = 16, .height = 16, .levels = 2};
+  const Texture texture{.format = k_DXT1, .width = 16, .height = 16, .levels = 2};
   Bind(texture);
   FLAGS(qx4_d3d9_dbg_texdump) = 1;
   FLAGS(qx4_d3d9_dbg_mipdump) = 1;
@@ -111,7 +109,7 @@ TEST_F(DiagnosticsTest, PaintsMipsAndCountsWhatItDoes) {
   tracker.SetProfiling(true);
   EXPECT_TRUE(tracker.SetDefaultPixelsAddress(kView + kMemory));
   EXPECT_FALSE(tracker.SetDefaultPixelsAddress(kView));
-  const GuestTexture texture{.format = k_DXT1};
+  const Texture texture{.format = k_DXT1};
   FLAGS(qx4_d3d9_dbg_mipfill) = 1;
   EXPECT_EQ(Sample(Bind(texture), texture, {2}).front(), (Color{0, 1, 0, 1}));
   FLAGS(qx4_d3d9_dbg_mipsrc) = 1;

@@ -1,5 +1,5 @@
 #include "d3d9/guest_shader.h"
-#include "microcode_assembler.h"
+#include "microcode_assembler/microcode_assembler.h"
 #include "tracker_test.h"
 
 namespace qx4::d3d9 {

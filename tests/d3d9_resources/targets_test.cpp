@@ -26,7 +26,7 @@ class TargetsTest : public TrackerTest {
   }
 
   // The red of what a draw samples there.
-  std::vector<float> Reds(const GuestTexture& texture) {
+  std::vector<float> Reds(const Texture& texture) {
     std::vector<float> reds;
     for (const Color& color : Sample(tracker.GetTexture(DescOf(texture), 0), texture, {})) {
       reds.push_back(color[0]);
@@ -72,7 +72,7 @@ TEST_F(TargetsTest, DepthGrowsToTheColorTargetAndNeverShrinks) {
 
 // Colour and depth go to one address, and neither may be given the other's texture.
 TEST_F(TargetsTest, ResolvesCopyTheirRectangles) {
-  const GuestTexture texture{.width = 4, .height = 2};
+  const Texture texture{.width = 4, .height = 2};
   const uint32_t depth = MakeSurface(40, 36, 100);
   const struct {
     ResolveArea area;
@@ -121,7 +121,7 @@ TEST_F(TargetsTest, AResolveIsServedOnlyInItsOwnSize) {
 
 TEST_F(TargetsTest, TheGuestReadsAWrittenBackResolve) {
   Draw(0x80102030, 0x01020304);
-  GuestTexture texture{.width = 40, .height = 36};
+  Texture texture{.width = 40, .height = 36};
   for (const bool tiled : {false, true}) {
     for (const xenos::Endian endian : {xenos::Endian::kNone, xenos::Endian::k8in32}) {
       texture.tiled = tiled;

@@ -13,10 +13,10 @@ constexpr uint32_t kGreenTexel = 0xFF00FF00;
 class TextureCacheTest : public TrackerTest {
  protected:
   void Paint(uint32_t address, uint32_t texel) { Write(address, std::vector(0x8000, texel)); }
-  IDirect3DBaseTexture9* Bind(const GuestTexture& guest, uint32_t sampler = 0) {
+  IDirect3DBaseTexture9* Bind(const Texture& guest, uint32_t sampler = 0) {
     return tracker.GetTexture(DescOf(guest), sampler);
   }
-  void BindInFrames(const GuestTexture& guest, uint32_t frames) {
+  void BindInFrames(const Texture& guest, uint32_t frames) {
     while (frames--) {
       tracker.AdvanceFrame();
       Bind(guest);
@@ -24,7 +24,7 @@ class TextureCacheTest : public TrackerTest {
   }
   uint64_t Uploads() { return Statistic("cache frame", "uploads="); }
 
-  GuestTexture texture{.width = 64, .height = 64};
+  Texture texture{.width = 64, .height = 64};
 };
 
 TEST_F(TextureCacheTest, AWriteShowsFromTheNextFrameOn) {
@@ -99,7 +99,7 @@ TEST_F(TextureCacheTest, FreezesAfter32CleanFramesWhenAskedTo) {
 }
 
 TEST_F(TextureCacheTest, SourcesThatHaveNotArrivedAreRetriedWithPauses) {
-  GuestTexture grey{.format = k_DXT4_5, .swizzle = MakeSwizzle(3, 3, 3, 3)};
+  Texture grey{.format = k_DXT4_5, .swizzle = MakeSwizzle(3, 3, 3, 3)};
   BindInFrames(texture, 7);
   EXPECT_EQ(Uploads(), 1u);
   BindInFrames(grey, 7);  // in the frames 1, 3 and 7
@@ -134,7 +134,7 @@ TEST_F(TextureCacheTest, RefusesWhatItCannotDecode) {
   EXPECT_EQ(Sample(tracker.white_texture(), {.width = 1, .height = 1}, {}).front(), kWhite);
 
   FLAGS(qx4_d3d9_guest_mips) = true;
-  const GuestTexture refused[] = {
+  const Texture refused[] = {
       {.base = 0},
       {.height = 16, .dimension = kCube},
       {.format = k_DXN, .dimension = k3D},
@@ -144,15 +144,15 @@ TEST_F(TextureCacheTest, RefusesWhatItCannotDecode) {
       {.width = 8192, .height = 8192, .dimension = kCube, .base = kMemory + 0x1000},
       {.width = 2048, .height = 2048, .depth = 1024, .dimension = k3D, .base = kMemory + 0x2000},
   };
-  for (const GuestTexture& guest : refused) EXPECT_FALSE(Bind(guest)) << &guest - refused;
+  for (const Texture& guest : refused) EXPECT_FALSE(Bind(guest)) << &guest - refused;
   EXPECT_EQ(log.Count("outside guest memory"), 5u);
   EXPECT_TRUE(Bind({.base = 0x1FFFF000}));
   tracker.InvalidateRange(0x1FFFF000, UINT32_MAX);
 }
 
 TEST_F(TextureCacheTest, ASurfaceKeepsItsLargestTexture) {
-  const GuestTexture small{.base = kMemory + 0x100000};
-  const auto prefer = [&](uint64_t draw_key, const GuestTexture& guest) {
+  const Texture small{.base = kMemory + 0x100000};
+  const auto prefer = [&](uint64_t draw_key, const Texture& guest) {
     return tracker.PreferLargestTexture(draw_key, 0, DescOf(guest), Bind(guest));
   };
   EXPECT_EQ(prefer(7, small), Bind(small));

@@ -2,7 +2,7 @@
 
 #include <random>
 
-#include "model3_assembler.h"
+#include "model3_assembler/model3_assembler.h"
 #include "validation.h"
 
 namespace qx4::d3d9 {
@@ -79,7 +79,7 @@ void TrackerTest::AdvanceFrames(uint32_t count) {
   while (count--) tracker.AdvanceFrame();
 }
 
-std::vector<Color> TrackerTest::Sample(IDirect3DBaseTexture9* texture, const GuestTexture& guest,
+std::vector<Color> TrackerTest::Sample(IDirect3DBaseTexture9* texture, const Texture& guest,
                                        Place place) {
   const uint32_t width = std::max(guest.width >> place.level, 1u);
   const uint32_t height = std::max(guest.height >> place.level, 1u);
@@ -131,7 +131,7 @@ std::vector<Color> TrackerTest::Sample(IDirect3DBaseTexture9* texture, const Gue
   return texels;
 }
 
-Color TrackerTest::FirstTexel(const GuestTexture& guest) {
+Color TrackerTest::FirstTexel(const Texture& guest) {
   return Sample(tracker.GetTexture(DescOf(guest), 0), guest, {}).front();
 }
 

@@ -20,7 +20,7 @@ namespace qx4::d3d9 {
 
 using platform::ComPtr;
 using zub::graphics::MakeSwizzle;
-using zub::test::GuestTexture;
+using Texture = zub::test::GuestTexture;
 using enum xenos::TextureFormat;
 using enum xenos::DataDimension;
 
@@ -29,7 +29,7 @@ using Color = std::array<float, 4>;
 
 Bytes Noise(size_t size, uint32_t seed);
 
-inline TextureFetchDesc DescOf(const GuestTexture& texture) {
+inline TextureFetchDesc DescOf(const Texture& texture) {
   return DecodeTextureFetch(texture.Fetch());
 }
 
@@ -57,8 +57,8 @@ class TrackerTest : public testing::Test {
   void AdvanceFrames(uint32_t count);
 
   // What a shader reads, row by row.
-  std::vector<Color> Sample(IDirect3DBaseTexture9* texture, const GuestTexture& guest, Place place);
-  Color FirstTexel(const GuestTexture& guest);
+  std::vector<Color> Sample(IDirect3DBaseTexture9* texture, const Texture& guest, Place place);
+  Color FirstTexel(const Texture& guest);
   // Of the statistics: the number behind `name` in the line that has `line` in it.
   uint64_t Statistic(std::string_view line, std::string_view name);
 
