@@ -125,6 +125,8 @@ const Shape kShapes[] = {
     {"LinearVolume", {{}, 250, 3, 3, k3D, false, false, 1}},
 };
 
+void PrintTo(const Shape& shape, std::ostream* out) { *out << shape.name; }
+
 class DecodingTest : public TrackerTest, public testing::WithParamInterface<Shape> {
  protected:
   void Expect(const Format& format, Texture texture) {

@@ -35,7 +35,7 @@ TEST(SourceBytesTest, TellsPlaceholdersFromGarbage) {
 }
 
 TEST_F(DiagnosticsTest, FollowsTheTrackedAddress) {
-  const Texture texture{.width = 64};
+  const Texture texture{.width = 64, .tiled = false};
   FLAGS(qx4_d3d9_dbg_track_addr) = texture.base;
   FLAGS(qx4_d3d9_dbg_partial_src) = 1;
   FLAGS(qx4_d3d9_dbg_classify) = 1;

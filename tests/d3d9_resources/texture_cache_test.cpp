@@ -139,7 +139,7 @@ TEST_F(TextureCacheTest, RefusesWhatItCannotDecode) {
       {.height = 16, .dimension = kCube},
       {.format = k_DXN, .dimension = k3D},
       {.width = 64, .base = 0x1FFFF000},
-      {.width = 128, .levels = 2, .mips = 0xFFFFF000},
+      {.width = 256, .levels = 2, .mips = 0x1FFFE000},
       {.format = k_16_16_16_16_FLOAT, .width = 8192, .height = 8192},
       {.width = 8192, .height = 8192, .dimension = kCube, .base = kMemory + 0x1000},
       {.width = 2048, .height = 2048, .depth = 1024, .dimension = k3D, .base = kMemory + 0x2000},
