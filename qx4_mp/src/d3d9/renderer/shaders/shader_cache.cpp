@@ -129,6 +129,7 @@ bool ShaderCache::CreateShader(ShaderRecord& record) {
     ZUB_ERROR(Gpu, "qx4_d3d9: Create{}Shader failed for 0x{:016X} ({:#x})",
               record.stage() == kPixelStage ? "Pixel" : "Vertex", hash,
               static_cast<uint32_t>(result));
+    if (result == D3DERR_INVALIDCALL) ZUB_ERROR(Gpu, "qx4_d3d9: {}", platform::LastRefusal());
   }
   return SUCCEEDED(result);
 }
