@@ -2,8 +2,10 @@
 //
 // Vertices go through shaders of model 3, or are already transformed (D3DFVF_XYZRHW). There are two
 // pools, no multisampling, no stencil or alpha test, and a device is never lost. Any thread may
-// call. What is not offered fails with D3DERR_INVALIDCALL, and the debugger is told why.
+// call. What is not offered fails with D3DERR_INVALIDCALL, and LastRefusal says why.
 #pragma once
+
+#include <string>
 
 #include "platform/com.h"
 #include "platform/presentation_surface.h"
@@ -554,6 +556,9 @@ HRESULT D3DCompile(LPCVOID source, SIZE_T size, LPCSTR source_name, const D3D_SH
                    UINT effect_flags, ID3DBlob** code, ID3DBlob** errors);
 
 namespace platform {
+
+// Why the last of this thread's calls that failed with D3DERR_INVALIDCALL did so.
+const std::string& LastRefusal();
 
 template <>
 inline constexpr IID kInterfaceId<IDirect3D9> = MakeInterfaceId(300);

@@ -237,10 +237,13 @@ struct OperandToken {
     const auto bits = static_cast<uint32_t>(type);
     return {.number = number, .type_high = bits >> 3, .use = use, .type_low = bits & 7};
   }
+  static constexpr uint32_t SourceUse(uint32_t swizzle, SourceModifier modifier) {
+    return swizzle | static_cast<uint32_t>(modifier) << 8;
+  }
   static constexpr OperandToken Source(RegisterType type, uint32_t number,
                                        uint32_t swizzle = kNoSwizzle,
                                        SourceModifier modifier = SourceModifier::kNone) {
-    return Of(type, number, swizzle | static_cast<uint32_t>(modifier) << 8);
+    return Of(type, number, SourceUse(swizzle, modifier));
   }
   static constexpr OperandToken Destination(RegisterType type, uint32_t number,
                                             uint32_t mask = kAllComponents) {

@@ -3,15 +3,11 @@
 
 #include <string>
 
-#include "graphics/diagnostics.h"
 #include "platform/d3d9.h"
 
 namespace platform::d3d9 {
 
-inline HRESULT Refuse(const std::string& reason) {
-  graphics::Explain(reason);
-  return D3DERR_INVALIDCALL;
-}
+HRESULT Refuse(std::string reason);
 
 // Gives the caller a reference to an object, if there is one.
 template <class Class, class Interface>
