@@ -19,7 +19,7 @@ constexpr uint32_t kPacketPeriod = 15;
 constexpr uint32_t kProbePeriod = 500;
 constexpr uint32_t kShowPeriod = 250;
 constexpr uint32_t kLongestGameSilence = 4000;
-constexpr uint32_t kLongestPeerSilence = 10000;
+constexpr uint32_t kLongestPeerSilence = 30000;  // a slow machine's first frames take long
 
 constexpr uint32_t kMaxOthers = kMaxPlayers - 1;
 constexpr uint32_t kMaxGames = 16;

@@ -3,12 +3,10 @@
 #include <gmock/gmock.h>
 #include <signal.h>
 
-#include <regex>
-#include <set>
-
 #include "eventually.h"
 #include "netplay_service.h"
 #include "own_network.h"
+#include "player_places.h"
 
 namespace zub::test {
 namespace {
@@ -36,16 +34,7 @@ class Copy {
   bool Says(const std::string& text) const { return process_->AwaitOutput(text); }
 
   bool SeesMove(const std::string& player) const {
-    const std::regex line(player + R"( is at -?\d+ -?\d+)");
-    return Eventually([&] {
-      const std::string output = process_->Output();
-      std::set<std::string> places;
-      for (std::sregex_iterator each(output.begin(), output.end(), line), end; each != end;
-           ++each) {
-        places.insert(each->str());
-      }
-      return places.size() >= 4;
-    });
+    return Eventually([&] { return HasMoved(player, process_->Output()); });
   }
 
   // Answers the exit code.

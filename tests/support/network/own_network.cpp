@@ -109,7 +109,7 @@ ChildProcess::ChildProcess(const std::vector<std::string>& arguments, std::strin
   posix_spawn_file_actions_t files;
   posix_spawn_file_actions_init(&files);
   posix_spawn_file_actions_addopen(&files, STDOUT_FILENO, output_file_.c_str(),
-                                   O_WRONLY | O_CREAT | O_TRUNC, 0600);
+                                   O_WRONLY | O_CREAT | O_TRUNC | O_APPEND, 0600);
   posix_spawn_file_actions_adddup2(&files, STDOUT_FILENO, STDERR_FILENO);
   EXPECT_EQ(posix_spawnp(&id_, pointers[0], &files, nullptr, pointers.data(), environ), 0)
       << arguments[0];
@@ -130,6 +130,11 @@ bool ChildProcess::AwaitOutput(const std::string& text) const {
 
 void ChildProcess::Signal(int number) const {
   if (id_) kill(id_, number);
+}
+
+bool ChildProcess::HasEnded() const {
+  siginfo_t ended = {};
+  return !id_ || waitid(P_PID, id_, &ended, WEXITED | WNOHANG | WNOWAIT) != 0 || ended.si_pid;
 }
 
 int ChildProcess::Wait() {

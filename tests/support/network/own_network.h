@@ -48,6 +48,7 @@ class ChildProcess {
   std::string Output() const;
   bool AwaitOutput(const std::string& text) const;
   void Signal(int number) const;
+  bool HasEnded() const;
   // Its exit code, or -1 when a signal has ended it.
   int Wait();
 

@@ -46,16 +46,26 @@ inline void WriteReference(std::string_view name, const Thumbnail& thumbnail) {
   }
 }
 
-inline void ExpectReference(std::string_view name, const Thumbnail& drawn, int tolerance) {
+inline Thumbnail ReadReference(std::string_view name) {
   std::ifstream file(ReferencePath(name));
   std::string header;
   std::getline(file, header);
-  const Thumbnail reference = {std::istream_iterator<int>(file), {}};
-  ASSERT_EQ(reference.size(), drawn.size());
+  return {std::istream_iterator<int>(file), {}};
+}
+
+inline testing::AssertionResult IsNear(const Thumbnail& drawn, const Thumbnail& expected,
+                                       int tolerance) {
+  if (drawn.size() != expected.size()) return testing::AssertionFailure() << "The sizes differ";
   for (size_t i = 0; i < drawn.size(); ++i) {
-    ASSERT_NEAR(drawn[i], reference[i], tolerance)
-        << "at " << i / 3 % kColumns << ", " << i / 3 / kColumns;
+    if (std::abs(drawn[i] - expected[i]) <= tolerance) continue;
+    return testing::AssertionFailure() << drawn[i] << " in place of " << expected[i] << " at "
+                                       << i / 3 % kColumns << ", " << i / 3 / kColumns;
   }
+  return testing::AssertionSuccess();
+}
+
+inline void ExpectReference(std::string_view name, const Thumbnail& drawn, int tolerance) {
+  EXPECT_TRUE(IsNear(drawn, ReadReference(name), tolerance));
 }
 
 }  // namespace zub
