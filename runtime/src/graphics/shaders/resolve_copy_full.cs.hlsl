@@ -168,8 +168,11 @@ uint2 Encode64(float4 color) {
 }
 
 [numthreads(8, 8, 1)]
-void main(uint3 thread : SV_DispatchThreadID) {
-  const Region region = CopiedRegion();
+void main(uint3 thread : SV_DispatchThreadID, uint3 group : SV_GroupID) {
+  Region region = CopiedRegion();
+  // It adds 0. When constants alone decide about most of a shader, Mesa's software driver 22.3
+  // compiles it anew for every dispatch, and never frees it.
+  region.format += group.z;
   const uint2 pixel = uint2(thread.x * kPixelsPerThread, thread.y);
   if (pixel.x >= region.width) return;
 
