@@ -3,8 +3,10 @@
 #include <gmock/gmock.h>
 
 #include <chrono>
+#include <cstdlib>
 #include <filesystem>
 #include <mutex>
+#include <thread>
 
 #include "platform/virtual_keys.h"
 #include "qx4_mp_init.h"
@@ -275,10 +277,25 @@ TEST_F(App, ClosingTheWindowEndsTheTitle) {
   TestTitle::reactions["OnPreLaunchModule"] = [&](TestTitle&) {
     EXPECT_EQ(desktop_->window->title.substr(0, 5), "test ");
   };
-  EXPECT_EQ(Run({"--game_data_root=game"}), 0);
-  EXPECT_LT(std::chrono::steady_clock::now() - closed, std::chrono::seconds(2));
-  EXPECT_TRUE(Happened("OnMainThreadExited"));
+  // A shutdown that hangs leaves the process with 0.
+  constexpr int kEndedInOrder = 7;
+  const auto run = [&] {
+    EXPECT_EQ(Run({"--game_data_root=game"}), 0);
+    EXPECT_LT(std::chrono::steady_clock::now() - closed, std::chrono::seconds(2));
+    EXPECT_TRUE(Happened("OnMainThreadExited"));
+    std::exit(HasFailure() ? EXIT_FAILURE : kEndedInOrder);
+  };
+  EXPECT_EXIT(run(), testing::ExitedWithCode(kEndedInOrder), "");
   EXPECT_THAT(Log(), testing::Not(HasSubstr("sample: finished")));
+}
+
+TEST_F(App, ClosingTheWindowDoesNotWaitForABusyDriver) {
+  script = {[&] { Close(); }};
+  TestTitle::reactions["OnPreDestroy"] = [](TestTitle&) {
+    std::this_thread::sleep_for(std::chrono::seconds(20));
+  };
+  EXPECT_EXIT(Run({"--game_data_root=game"}), testing::ExitedWithCode(0), "");
+  EXPECT_THAT(Log(), HasSubstr("Shutting down takes too long"));
 }
 
 // At whichever step: what was started ends, what was not never starts.

@@ -253,8 +253,6 @@ TEST_F(SystemLinkTest, TakesOverAMappingThatAnotherAddressHas) {
   }
   ASSERT_TRUE(console->log.Await("System Link UPnP mapped"));
   EXPECT_THAT(router.Mappings(), ElementsAre("1001 10.77.0.2:1001"));
-  ShutdownBroadcastBridge();
-  console->guest.kernel_state.reset();
   ShutdownUpnpMappings();
   EXPECT_THAT(router.Mappings(), IsEmpty());
 }

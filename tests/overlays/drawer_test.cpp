@@ -181,7 +181,17 @@ TEST_F(Drawer, FrameRateIsMeasuredOverHalfASecond) {
     dialog.ChangeStatsSource([&] { return meter.Measure(120, start + milliseconds(500)); });
     EXPECT_THAT(Text(), HasSubstr("Guest: 40.0 FPS (25.00 ms)"));
   });
-  EXPECT_EQ(meter.Measure(120, start + milliseconds(1000))->frames_per_second, 0);
+  EXPECT_EQ(meter.Measure(120, start + milliseconds(2500))->frames_per_second, 0);
+}
+
+TEST(FrameRateMeter, IsSteadyWhenFramesAreSlowerThanPaints) {
+  FrameRateMeter meter;
+  for (int millis = 0; millis < 5000; millis += 20) {
+    const FrameRateMeter::Clock::time_point now{std::chrono::milliseconds(millis)};
+    const std::optional<FrameStats> stats = meter.Measure(millis / 160, now);
+    if (millis < 1000) continue;
+    ASSERT_DOUBLE_EQ(stats.value().frame_milliseconds, 160) << millis;
+  }
 }
 
 }  // namespace

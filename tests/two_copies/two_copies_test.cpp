@@ -72,6 +72,18 @@ TEST_F(TwoCopiesTest, PlayOnOneNetwork) {
   EXPECT_EQ(guest.Close(), 0);
 }
 
+TEST_F(TwoCopiesTest, PlayOnANetworkWithoutAGateway) {
+  for (const char* host : {kHome, kNextRoom}) {
+    AddHost(host);
+    const OnHost there(host);
+    Shell("ip route delete default");
+  }
+  Copy host(kHome, "Ada", "+host +stroll");
+  Copy guest(kNextRoom, "Bob", "+join +stroll");
+  EXPECT_TRUE(guest.SeesMove("Ada"));
+  EXPECT_TRUE(host.SeesMove("Bob"));
+}
+
 TEST_F(TwoCopiesTest, PlayWhenAQuarterOfThePacketsIsLost) {
   for (const char* host : {kHome, kNextRoom}) {
     AddHost(host);

@@ -10,6 +10,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <cstring>
 #include <utility>
 
 #include "platform/error.h"
@@ -118,6 +119,21 @@ bool HasHappened(SocketEvent event, short reported) {
       return reported & (POLLPRI | POLLERR);
   }
   return false;
+}
+
+// On a network without a gateway the host knows no way to the broadcast address. It finds one when
+// it is told the address that the datagram comes from.
+ssize_t BroadcastWithoutRoute(int descriptor, std::span<const uint8_t> data, int flags,
+                              HostAddress destination) {
+  const in_pktinfo source{.ipi_spec_dst = {htonl(FindLocalAddress().value_or(kAnyAddress))}};
+  alignas(cmsghdr) char control[CMSG_SPACE(sizeof(source))] = {};
+  iovec bytes{const_cast<uint8_t*>(data.data()), data.size()};
+  const msghdr message{destination.get(), destination.size, &bytes, 1, control, sizeof(control)};
+  cmsghdr* const header = CMSG_FIRSTHDR(&message);
+  *header = {
+      .cmsg_len = CMSG_LEN(sizeof(source)), .cmsg_level = IPPROTO_IP, .cmsg_type = IP_PKTINFO};
+  std::memcpy(CMSG_DATA(header), &source, sizeof(source));
+  return sendmsg(descriptor, &message, flags);
 }
 
 void ClearPendingError(int descriptor) {
@@ -240,9 +256,13 @@ int32_t Socket::Receive(std::span<uint8_t> buffer, uint32_t flags, SocketAddress
 int32_t Socket::Send(std::span<const uint8_t> data, uint32_t flags,
                      const SocketAddress* destination) {
   HostAddress host(destination ? *destination : SocketAddress());
+  const int host_flags = HostFlags(flags) | MSG_NOSIGNAL;
+  const bool is_broadcast = destination && destination->address == kBroadcastAddress;
   return CallBlocking([&] {
-    return sendto(descriptor_, data.data(), data.size(), HostFlags(flags) | MSG_NOSIGNAL,
-                  destination ? host.get() : nullptr, destination ? host.size : 0);
+    const ssize_t sent = sendto(descriptor_, data.data(), data.size(), host_flags,
+                                destination ? host.get() : nullptr, destination ? host.size : 0);
+    if (sent >= 0 || !is_broadcast || errno != ENETUNREACH) return sent;
+    return BroadcastWithoutRoute(descriptor_, data, host_flags, host);
   });
 }
 

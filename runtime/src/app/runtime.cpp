@@ -188,13 +188,18 @@ system::object_ref<system::XThread> Runtime::PrepareModuleLaunch() {
   return kernel_state_->PrepareModuleLaunch(kernel_state_->ExecutableModule());
 }
 
-void Runtime::Shutdown() {
-  const bool is_set_up = kernel_state_ != nullptr;
-  if (is_set_up) {
+void Runtime::LeaveNetwork() {
+  std::call_once(has_left_network_, [this] {
+    if (!kernel_state_) return;
     system::ShutdownBroadcastBridge();
     system::XLiveWebClient::Get().Shutdown(kernel_state_.get());
     system::DiscordPresenceClient::Get().Shutdown();
-  }
+    system::ShutdownUpnpMappings();
+  });
+}
+
+void Runtime::Shutdown() {
+  LeaveNetwork();
   if (graphics_system_) graphics_system_->Shutdown();
   if (audio_system_) audio_system_->Shutdown();
   if (input_system_) input_system_->Shutdown();
@@ -202,7 +207,6 @@ void Runtime::Shutdown() {
   audio_system_.reset();
   input_system_.reset();
   kernel_state_.reset();
-  if (is_set_up) system::ShutdownUpnpMappings();
   function_dispatcher_.reset();
   export_tables_.reset();
   file_system_.reset();

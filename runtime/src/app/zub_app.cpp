@@ -2,13 +2,21 @@
 
 #include "zub/app/zub_app.h"
 
+#include <chrono>
+#include <cstdlib>
 #include <utility>
 
 #include "zub/core/log.h"
+#include "zub/core/log_config.h"
 #include "zub/system/graphics_system.h"
 #include "zub/system/kernel_state.h"
 
 namespace zub {
+namespace {
+
+constexpr auto kLongestShutdown = std::chrono::seconds(1);
+
+}  // namespace
 
 ZubApp::ZubApp(ui::WindowedAppContext* app_context, std::string name,
                const PPCImageInfo& image_info, std::string positional_options_usage)
@@ -41,7 +49,19 @@ ZubApp::ResumeCallback ZubApp::MakeResumeCallback() {
 void ZubApp::OnClosing(ui::UIEvent&) {
   ZUB_INFO(Core, "Window closing, shutting down...");
   EndTitle();
+  if (module_wait_thread_.joinable()) LimitShutdownTime();
   app_context()->QuitUILoop();
+}
+
+// Nothing interrupts a graphics driver that compiles, and it may go on for seconds. The title has
+// ended and its files are settled, so only the network has to hear of the end.
+void ZubApp::LimitShutdownTime() {
+  shutdown_watch_ = std::thread([this, runtime = runtime_.get()] {
+    if (has_shut_down_.try_acquire_for(kLongestShutdown)) return;
+    runtime->LeaveNetwork();
+    ZUB_WARN(Core, "Shutting down takes too long; leaving the process");
+    LeaveProcess(EXIT_SUCCESS);
+  });
 }
 
 // From here on nothing starts the title any more.
@@ -66,6 +86,9 @@ void ZubApp::DestroyApp() {
     window_->DetachInputListener(this);
     window_->DetachListener(this);
   }
+  if (runtime_) runtime_->Shutdown();
+  has_shut_down_.release();
+  if (shutdown_watch_.joinable()) shutdown_watch_.join();
   runtime_.reset();
   window_.reset();
 }

@@ -4,6 +4,7 @@
 #include <filesystem>
 #include <functional>
 #include <memory>
+#include <mutex>
 #include <string_view>
 
 #include "zub/core/status.h"
@@ -59,6 +60,8 @@ class Runtime final : public system::IRuntime {
   X_STATUS LoadXexImage(std::string_view guest_path);
   // The title's main thread, suspended. Null on failure.
   system::object_ref<system::XThread> PrepareModuleLaunch();
+  // The first step of Shutdown: takes back what service and router were given. Any thread.
+  void LeaveNetwork();
   void Shutdown();
 
   // Each is null until the set-up has made it.
@@ -91,6 +94,7 @@ class Runtime final : public system::IRuntime {
   const std::filesystem::path cache_root_;
   system::HostInterface host_;
   PPCImageInfo image_info_{};
+  std::once_flag has_left_network_;
   std::unique_ptr<memory::Memory> memory_;
   std::unique_ptr<runtime::ExportTableSet> export_tables_;
   std::unique_ptr<runtime::FunctionDispatcher> function_dispatcher_;

@@ -9,6 +9,7 @@
 #include <functional>
 #include <memory>
 #include <optional>
+#include <semaphore>
 #include <string>
 #include <string_view>
 #include <thread>
@@ -103,6 +104,7 @@ class ZubApp : public ui::WindowedApp, public ui::WindowListener, public ui::Win
   void OpenShaderStorage();
   void WaitForTitle(system::object_ref<system::XThread> main_thread);
   void EndTitle();
+  void LimitShutdownTime();
   void NoteOverlays();
 
   const PPCImageInfo image_info_;
@@ -112,6 +114,8 @@ class ZubApp : public ui::WindowedApp, public ui::WindowListener, public ui::Win
   std::unique_ptr<ui::Window> window_;
   std::thread module_wait_thread_;
   std::atomic<bool> shutting_down_{false};
+  std::thread shutdown_watch_;
+  std::binary_semaphore has_shut_down_{0};
   std::unique_ptr<ui::ImmediateDrawer> immediate_drawer_;
   std::unique_ptr<ui::ImGuiDrawer> imgui_drawer_;
   std::shared_ptr<LogCaptureSink> log_capture_;

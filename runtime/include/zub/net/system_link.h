@@ -25,7 +25,7 @@ uint16_t NativePortForGuestPort(uint16_t guest_port);
 
 // Before the kernel state goes. The bridge asks the service nothing from then on.
 void ShutdownBroadcastBridge();
-// After the sockets have gone. Gives the router two seconds to take their mappings back.
+// Gives the router two seconds to take all mappings back, also those of sockets that are open.
 void ShutdownUpnpMappings();
 
 }  // namespace zub::system

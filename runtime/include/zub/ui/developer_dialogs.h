@@ -40,6 +40,7 @@ class FrameRateMeter {
  private:
   std::optional<Clock::time_point> start_;
   uint64_t count_at_start_ = 0;
+  uint64_t last_count_ = 0;
   std::optional<FrameStats> stats_;
 };
 

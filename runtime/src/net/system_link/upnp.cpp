@@ -4,6 +4,7 @@
 #include <optional>
 #include <set>
 #include <string>
+#include <utility>
 
 #include "platform/port_mapper.h"
 #include "platform/sockets.h"
@@ -82,6 +83,11 @@ UpnpMapping::~UpnpMapping() {
   });
 }
 
-void ShutdownUpnpMappings() { State().worker.Stop(kLongestShutdownMillis); }
+void ShutdownUpnpMappings() {
+  State().worker.Post([&state = State()] {
+    for (const uint16_t port : std::exchange(state.mapped_ports, {})) RemoveUpnpUdpMapping(port);
+  });
+  State().worker.Stop(kLongestShutdownMillis);
+}
 
 }  // namespace zub::system

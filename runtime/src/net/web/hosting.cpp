@@ -89,6 +89,7 @@ bool XLiveWebClient::CreateSession(KernelState* kernel_state, const XSession& se
       session.flags(), flags == session.flags() ? "" : fmt::format("->{:08X}", flags));
 
   state.advertised_session_id = id;
+  ShowInPresence(session, 1);
   state.session_members.erase(id);
   state.session_prejoined.erase(id);
   state.session_hosts[id] = caller.xuid;
@@ -97,7 +98,6 @@ bool XLiveWebClient::CreateSession(KernelState* kernel_state, const XSession& se
   SetSessionMapPropertyLocked(id, state.loaded_map);
   PostSessionJoinLocked(caller, id, {caller.xuid}, {false}, "host session join");
   PostSessionPropertiesLocked(caller, id, "host session properties");
-  ShowInPresence(session, 1);
   return true;
 }
 

@@ -146,12 +146,12 @@ void XLiveWebClient::UpdateAdvertisedSessionInfo(KernelState* kernel_state,
   changed |= SetTextRecord(metadata, kPropertyGameType, game_type);
   changed |= SetCountRecord(metadata, kPropertyClients, advert.clients);
   changed |= SetCountRecord(metadata, kPropertyMaxClients, advert.max_clients);
-  if (changed && State().created_sessions.contains(id) && EnsureReadyLocked(caller)) {
-    PostSessionPropertiesLocked(caller, id, "System Link advert metadata");
-  }
   if (id == State().advertised_session_id) {
     DiscordPresenceClient::Get().SetSessionInfo(id, map, game_type, advert.clients,
                                                 advert.max_clients);
+  }
+  if (changed && State().created_sessions.contains(id) && EnsureReadyLocked(caller)) {
+    PostSessionPropertiesLocked(caller, id, "System Link advert metadata");
   }
 }
 

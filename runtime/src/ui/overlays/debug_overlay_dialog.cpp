@@ -8,6 +8,7 @@ namespace {
 constexpr char kBuildText[] = "build: quorvyn-v0.8.0.0-dev.unknown-win-amd64-Release@20260718_1117";
 
 constexpr std::chrono::milliseconds kMeasuringTime{500};
+constexpr std::chrono::seconds kLongestWaitForFrame{2};
 
 void DrawWatermark(ImVec2 display) {
   constexpr ImGuiWindowFlags kFlags = ImGuiWindowFlags_NoDecoration | ImGuiWindowFlags_NoInputs |
@@ -26,9 +27,11 @@ void DrawWatermark(ImVec2 display) {
 }  // namespace
 
 std::optional<FrameStats> FrameRateMeter::Measure(uint64_t frame_count, Clock::time_point now) {
+  const bool has_new_frame = std::exchange(last_count_, frame_count) != frame_count;
   if (start_) {
     const std::chrono::duration<double> elapsed = now - *start_;
-    if (elapsed < kMeasuringTime) return stats_;
+    // Only whole frames are counted, so the time has to end with one, or a steady rate would jump.
+    if (elapsed < (has_new_frame ? kMeasuringTime : kLongestWaitForFrame)) return stats_;
     const double rate = (frame_count - count_at_start_) / elapsed.count();
     stats_ = {rate > 0 ? 1000 / rate : 0, rate};
   }
