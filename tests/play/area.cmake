@@ -1,4 +1,3 @@
-pkg_check_modules(XLIB REQUIRED IMPORTED_TARGET x11)
 zub_test(play ROOMS ${ZUB_CORE_ROOMS} LIBRARIES network_support PkgConfig::XLIB TIMEOUT 900)
 target_compile_definitions(test_play PRIVATE PROGRAM="$<TARGET_FILE:qx4_mp>"
   SAMPLE_GAME="${CMAKE_BINARY_DIR}/sample_game"

@@ -18,6 +18,7 @@
 #include "platform/virtual_keys.h"
 #include "platform/window.h"
 #include "raw_mouse.h"
+#include "x_errors.h"
 
 namespace platform {
 namespace {
@@ -518,6 +519,7 @@ std::unique_ptr<Desktop> Desktop::Open(std::string* error) {
   SDL_SetHint(SDL_HINT_QUIT_ON_LAST_WINDOW_CLOSE, "0");
   // Black windows need no graphics card.
   SDL_SetHint(SDL_HINT_FRAMEBUFFER_ACCELERATION, "0");
+  TolerateLateWakeUps();
   auto video = std::make_unique<SdlSubsystem>(SDL_INIT_VIDEO);
   if (!video->is_running()) {
     *error = SDL_GetError();
