@@ -37,8 +37,9 @@ class Computer {
     std::error_code on_another_disk;
     fs::create_hard_link(PROGRAM, folder_ / "qx4_mp", on_another_disk);
     if (on_another_disk) fs::copy_file(PROGRAM, folder_ / "qx4_mp");
-    // The software driver does not free the last shader that it has compiled.
-    WriteText(folder_ / "leaks", "leak:libvulkan_lvp.so\nleak:libLLVM\n");
+    // The software driver does not free the last shader that it has compiled, nor D-Bus all that it
+    // has read.
+    WriteText(folder_ / "leaks", "leak:libvulkan_lvp.so\nleak:libLLVM\nleak:libdbus-1.so\n");
   }
 
   void Start(const std::string& commands, Size size, std::vector<std::string> flags = {}) {
