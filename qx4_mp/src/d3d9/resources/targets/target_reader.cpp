@@ -1,5 +1,6 @@
 #include "d3d9/resources/targets/target_reader.h"
 
+#include "platform/guest_code.h"
 #include "zub/core/log.h"
 
 namespace qx4::d3d9 {
@@ -23,6 +24,8 @@ bool TargetReader::Read(IDirect3DTexture9& texture, const std::function<void(Con
   }
   if (const HRESULT result = device_.GetRenderTargetData(level.Get(), staging_.Get());
       FAILED(result)) {
+    // The wait of a thread that is being ended fails, and nothing is wrong.
+    if (platform::IsEnding()) return false;
     ZUB_ERROR(Gpu, "qx4_d3d9: writeback GetRenderTargetData({}x{}) failed {:#010x}", width_,
               height_, static_cast<uint32_t>(result));
     return false;
