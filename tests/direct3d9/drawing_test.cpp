@@ -3,6 +3,7 @@
 #include <thread>
 
 #include "direct3d9_test.h"
+#include "platform/d3d12.h"
 
 namespace {
 
@@ -121,9 +122,6 @@ TEST_F(Direct3D9Test, DepthCanBeCopiedIntoAColorTarget) {
                                         D3DRTYPE_TEXTURE, D3DFMT_INTZ));
   const auto depth = CreateTexture(kSize, kSize, 1, D3DUSAGE_DEPTHSTENCIL, D3DFMT_INTZ);
   EXPECT_OK(device->SetDepthStencilSurface(SurfaceOf(depth).Get()));
-  Clear();
-  SetPixelShader("dcl_texcoord v0 \n mov oC0, c0 \n mov oDepth, v0.x");
-  DrawQuad({0.875f});
   Clear(kRed);
   const D3DVIEWPORT9 left_half{0, 0, kSize / 2, kSize, 0.5f, 0.75f};
   EXPECT_OK(device->SetViewport(&left_half));
@@ -354,6 +352,19 @@ TEST_F(Buffers, LongFramesAndOtherThreads) {
                                              D3DFMT_INDEX16, vertices.data(), sizeof(Vertex)));
   }
   EXPECT_EQ(FirstRow(), "grgrgrgr");
+}
+
+TEST(Direct3D9, SharesTheDeviceOfDirect3D12) {
+  ComPtr<ID3D12Device> twelve;
+  ASSERT_EQ(D3D12CreateDevice(nullptr, D3D_FEATURE_LEVEL_11_0,
+                              IID_PPV_ARGS(twelve.ReleaseAndGetAddressOf())),
+            S_OK);
+  ComPtr<IDirect3D9Ex> nine;
+  EXPECT_OK(Direct3DCreate9Ex(D3D_SDK_VERSION, nine.ReleaseAndGetAddressOf()));
+  EXPECT_EQ(twelve.Detach()->Release(), 1u);
+  // And has one of its own when that is gone.
+  nine.Reset();
+  EXPECT_OK(Direct3DCreate9Ex(D3D_SDK_VERSION, nine.ReleaseAndGetAddressOf()));
 }
 
 TEST_F(Direct3D9Test, WhatIsNotOfferedIsRefusedAndChangesNothing) {

@@ -100,9 +100,9 @@ TEST(DamagedShaders, AreRefusedOrBecomeValidModules) {
     const translator::Varying color{{D3DDECLUSAGE_TEXCOORD, 0}, 3, 0xF};
     ASSERT_TRUE(validator.Validate(
         program.is_pixel_shader
-            ? TranslatePixelShader(program, {})
-            : TranslateVertexShader(program, {platform::shader::ComponentType::kSint}, {&color, 1},
-                                    {})))
+            ? TranslatePixelShader(program, 0)
+            : TranslateVertexShader(program, {platform::shader::ComponentType::kSint},
+                                    {&color, 1})))
         << round;
   }
   EXPECT_GT(accepted, 200);
