@@ -49,6 +49,11 @@ inline constexpr RecompiledFunction Dvar_SetFromBool = zub_82376610;
 inline constexpr uint32_t kDrawFpsDvar = 0x82639ED8;
 inline constexpr uint32_t kDrawFpsLabelsDvar = 0x8264B540;
 inline constexpr uint32_t kDisplayScaledDvar = 0x84176418;
+inline constexpr uint32_t kCmdBufWorkerDvar = 0x841765B0;
+
+// Words of the image cache: whether copies are under way, and the fence behind them.
+inline constexpr uint32_t kImageCachePendingCopies = 0x84138004;
+inline constexpr uint32_t kImageCacheFence = 0x84138020;
 
 // A named variable of the engine.
 struct Dvar {

@@ -1,5 +1,7 @@
 #include "qx4_mp_app.h"
 
+#include "d3d9/renderer/flags.h"
+#include "d3d9/renderer/renderer.h"
 #include "platform/modules.h"
 #include "qx4_map_names.h"
 #include "qx4_mp_init.h"
@@ -34,7 +36,7 @@ Qx4MpApp::Qx4MpApp(zub::ui::WindowedAppContext& app_context)
 }
 
 void Qx4MpApp::OnPreSetup(zub::RuntimeConfig& config) {
-  if (!zub::cvar::GetFlagBool("qx4_d3d9")) return;
+  if (!FLAGS(qx4_d3d9)) return;
   config.native_rendering = true;
   ZUB_INFO(Core, "QX4 MP: qx4_d3d9 set -- host presenter suppressed, D3D9 owns the window");
 }
@@ -54,7 +56,10 @@ bool Qx4MpApp::SetupPresentation() {
   return true;
 }
 
-void Qx4MpApp::OnPreDestroy() { ReleaseHighResolutionTimer(); }
+void Qx4MpApp::OnPreDestroy() {
+  qx4::d3d9::Renderer::Get().Shutdown();
+  ReleaseHighResolutionTimer();
+}
 
 void Qx4MpApp::RequestHighResolutionTimer() {
   if (timer_is_held) return;

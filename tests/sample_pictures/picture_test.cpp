@@ -8,11 +8,11 @@
 #include <gmock/gmock.h>
 
 #include <cstdlib>
-#include <fstream>
 #include <thread>
 
 #include "captured_log.h"
 #include "qx4_mp_init.h"
+#include "thumbnail.h"
 #include "validation.h"
 #include "zub/app/runtime.h"
 #include "zub/core/flags.h"
@@ -25,42 +25,6 @@
 
 namespace zub {
 namespace {
-
-constexpr uint32_t kColumns = 40;
-constexpr uint32_t kRows = 24;
-
-// The means of red, green and blue, cell by cell.
-using Thumbnail = std::vector<int>;
-
-Thumbnail Shrink(const ui::CapturedImage& image) {
-  Thumbnail sums(kColumns * kRows * 3);
-  for (uint32_t y = 0; y < image.height; ++y) {
-    for (uint32_t x = 0; x < image.width; ++x) {
-      int* const cell =
-          &sums[(y * kRows / image.height * kColumns + x * kColumns / image.width) * 3];
-      const uint8_t* const pixel = &image.pixels[y * image.stride + x * 4];
-      for (int channel = 0; channel < 3; ++channel) cell[channel] += pixel[channel];
-    }
-  }
-  for (int& sum : sums) sum /= image.width * image.height / (kColumns * kRows);
-  return sums;
-}
-
-// As a plain PPM file, which picture viewers show.
-void Write(const std::string& path, const Thumbnail& thumbnail) {
-  std::ofstream file(path);
-  file << fmt::format("P3 {} {} 255\n", kColumns, kRows);
-  for (auto row = thumbnail.begin(); row != thumbnail.end(); row += kColumns * 3) {
-    file << fmt::format("{}\n", fmt::join(row, row + kColumns * 3, " "));
-  }
-}
-
-Thumbnail Read(const std::string& path) {
-  std::ifstream file(path);
-  std::string header;
-  std::getline(file, header);
-  return {std::istream_iterator<int>(file), {}};
-}
 
 struct Path {
   const char* name;
@@ -119,16 +83,9 @@ TEST_P(SamplePicture, IsTheReference) {
   ASSERT_EQ(image.width, 1280 * path.scale);
 
   const Thumbnail drawn = Shrink(image);
-  const std::string file = fmt::format("{}/{}.ppm", REFERENCES, path.reference);
-  if (std::getenv("WRITE_REFERENCES")) Write(file, drawn);
-  const Thumbnail reference = Read(file);
-  ASSERT_EQ(reference.size(), drawn.size());
+  if (std::getenv("WRITE_REFERENCES")) WriteReference(path.reference, drawn);
   // Drivers filter differently, and a larger picture has its edges elsewhere.
-  const int tolerance = path.scale > 1 ? 10 : 5;
-  for (size_t i = 0; i < drawn.size(); ++i) {
-    ASSERT_NEAR(drawn[i], reference[i], tolerance)
-        << "at " << i / 3 % kColumns << ", " << i / 3 / kColumns;
-  }
+  ExpectReference(path.reference, drawn, path.scale > 1 ? 10 : 5);
 
   const std::vector<std::string> lines = log.Take();
   using testing::Contains, testing::HasSubstr, testing::Not;

@@ -40,6 +40,9 @@ enum : uint16_t {
   VK_DECIMAL = 110,
   VK_DIVIDE = 111,
   VK_F1 = 112,  // to F24
+  VK_F2 = 113,
+  VK_F3 = 114,
+  VK_F4 = 115,
   VK_NUMLOCK = 144,
   VK_SCROLL = 145,
   VK_OEM_1 = 186,  // ;

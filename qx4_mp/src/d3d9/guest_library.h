@@ -29,7 +29,12 @@ inline constexpr uint32_t kConstantCount = 256;  // float constants of a stage
 inline constexpr uint32_t kSamplerCount = 16;
 inline constexpr uint32_t kStreamCount = 4;
 
+using Vector = std::array<float, 4>;
 using GuestVector = std::array<be_f32, 4>;
+
+inline Vector ToHost(const GuestVector& vector) {
+  return {vector[0], vector[1], vector[2], vector[3]};
+}
 
 struct GuestRect {
   be_s32 left, top, right, bottom;
@@ -47,11 +52,20 @@ struct GuestVertexFetch {
   be_u32 words[2];
 };
 
+// In a dirty mask of constants, the highest bit stands for the first four.
+inline constexpr uint32_t kConstantsPerDirtyBit = 4;
+
+// visit(first constant of the group), in rising order.
+template <class Visit>
+void ForEachDirtyGroup(uint64_t mask, Visit visit) {
+  while (mask) {
+    visit(std::countl_zero(mask) * kConstantsPerDirtyBit);
+    mask ^= std::bit_floor(mask);
+  }
+}
+
 // What the library will tell the GPU at the next draw.
 struct GuestDevice {
-  // Of a dirty mask of constants: the highest bit stands for the first ones.
-  static constexpr uint32_t kConstantsPerDirtyBit = 4;
-
   // The first two are those of the stages' constants. A draw sends what is marked and clears them.
   std::array<be_u64, 5> dirty_masks;
   uint8_t unused_0028[0x458];

@@ -25,4 +25,21 @@ class ScopedNsTimer {
   const uint64_t start_ns_;
 };
 
+// The same for steps that follow each other: each lap goes to a total of its own.
+class Stopwatch {
+ public:
+  explicit Stopwatch(bool enabled) : enabled_(enabled), lap_start_ns_(enabled ? NowNs() : 0) {}
+
+  void Lap(uint64_t& total_ns) {
+    if (!enabled_) return;
+    const uint64_t now = NowNs();
+    total_ns += now - lap_start_ns_;
+    lap_start_ns_ = now;
+  }
+
+ private:
+  const bool enabled_;
+  uint64_t lap_start_ns_;
+};
+
 }  // namespace qx4::d3d9

@@ -3,8 +3,8 @@
 #include <cfloat>
 #include <utility>
 
-#include "imgui_keys.h"
 #include "zub/ui/imgui_drawer.h"
+#include "zub/ui/imgui_keys.h"
 #include "zub/ui/window.h"
 
 namespace zub::ui {

@@ -1,4 +1,4 @@
-#include "imgui_keys.h"
+#include "zub/ui/imgui_keys.h"
 
 #include "platform/virtual_keys.h"
 

@@ -6,11 +6,11 @@
 #include <ranges>
 
 #include "flag_editor.h"
-#include "imgui_keys.h"
 #include "zub/core/config_file.h"
 #include "zub/core/host_files.h"
 #include "zub/core/text.h"
 #include "zub/ui/developer_dialogs.h"
+#include "zub/ui/imgui_keys.h"
 #include "zub/ui/key_bindings.h"
 
 namespace zub::ui {

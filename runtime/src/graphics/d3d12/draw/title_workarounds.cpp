@@ -22,7 +22,10 @@ constexpr uint32_t kSceneFetchConstant[] = {0x88004802, 0x1F6D8097, 0x004AE3FF,
 }  // namespace
 
 bool TitleWorkarounds::SuppressesResolve() {
-  if (!FLAGS(qx4_suppress_reference_resolve)) return false;
+  // Targets that nothing was drawn into would overwrite what the title's renderer has written back.
+  const bool would_overwrite =
+      FLAGS(qx4_skip_reference_raster) && cvar::GetFlagBool("qx4_d3d9_resolve_writeback");
+  if (!FLAGS(qx4_suppress_reference_resolve) && !would_overwrite) return false;
   if (suppressed_resolves_++ % 10'000 == 0) {
     ZUB_INFO(Gpu, "qx4_d3d9: reference RESOLVE suppressed (owned by D3D9): {} so far",
              suppressed_resolves_);

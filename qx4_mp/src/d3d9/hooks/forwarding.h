@@ -1,0 +1,20 @@
+// What the overrides of the guest's Direct3D library share.
+#pragma once
+
+#include <cstdint>
+
+#include "d3d9/renderer/flags.h"
+#include "d3d9/renderer/renderer.h"
+
+namespace qx4::d3d9 {
+
+// Before every body that may send the device's constants: the renderer would never learn of a
+// change whose mark was cleared without a draw.
+inline void CaptureDirtyMasks(uint32_t device) {
+  if (FLAGS(qx4_d3d9)) Renderer::Get().CaptureDirtyMasks(device);
+}
+
+// Counts it as inside or outside the playback of a command buffer.
+void CountGuestDraw();
+
+}  // namespace qx4::d3d9

@@ -1,0 +1,179 @@
+// The course of a frame, and of each kind of draw.
+
+#include "execution/command_executor.h"
+
+#include <algorithm>
+#include <bit>
+
+#include "d3d9/resources/primitives.h"
+#include "d3d9/timing.h"
+#include "override_support.h"
+#include "shaders/shader_cache.h"
+#include "zub/core/log.h"
+
+namespace qx4::d3d9 {
+namespace {
+
+constexpr uint64_t kFailuresPerMessage = 2000;
+
+template <class... Handlers>
+struct Overloaded : Handlers... {
+  using Handlers::operator()...;
+};
+template <class... Handlers>
+Overloaded(Handlers...) -> Overloaded<Handlers...>;
+
+}  // namespace
+
+void ReportDroppedDraw(const char* reason) {
+  static OncePerKey reported(32);
+  if (reported.Take(reinterpret_cast<uintptr_t>(reason))) {
+    ZUB_WARN(Gpu, "qx4_d3d9: draw dropped: {}", reason);
+  }
+}
+
+CommandExecutor::CommandExecutor(IDirect3DDevice9Ex& device, Extent output_size,
+                                 uint32_t max_anisotropy, FrameProfiler& profiler)
+    : device_(device),
+      max_anisotropy_(max_anisotropy),
+      profiler_(profiler),
+      state_(device),
+      targets_(device, state_, output_size),
+      support_constants_(device),
+      aids_(device, profiler),
+      picker_(device, state_) {}
+
+void CommandExecutor::BeginFrame() {
+  aids_.BeginFrame();
+  picker_.ArmIfRequested();
+  device_.BeginScene();
+}
+
+void CommandExecutor::EndFrame() {
+  picker_.Collect();
+  device_.EndScene();
+  targets_.ShowFrontBuffer();
+  // The same fetch constants may stand for other textures in the next frame.
+  bound_textures_.sampler_mask = 0;
+}
+
+void CommandExecutor::InvalidateStateCache() {
+  state_.Invalidate();
+  support_constants_.Invalidate();
+  ShaderCache::Get().ForgetLastApplied();
+  bound_textures_.sampler_mask = 0;
+}
+
+void CommandExecutor::ExecuteCommand(const DrawRecording& recording, size_t record) {
+  std::visit(
+      Overloaded{[&](const DrawCommand& draw) { ExecuteDraw(recording.snapshots[draw.snapshot]); },
+                 [&](const ClearCommand& clear) { targets_.Clear(clear); },
+                 [&](const ResolveCommand& resolve) { ExecuteResolve(resolve); },
+                 [&](const RenderTargetCommand& bind) { targets_.Bind(bind); },
+                 [&](const DepthStencilCommand& bind) { targets_.Bind(bind); }},
+      recording.records[record]);
+}
+
+void CommandExecutor::ExecuteResolve(const ResolveCommand& command) {
+  targets_.ResolveCopy(command);
+  InvalidateStateCache();
+  targets_.ResolveClear(command);
+}
+
+template <class Call>
+HRESULT CommandExecutor::IssueDraw(const DrawStateSnapshot& draw, Call call) {
+  const DrawRange& range = draw.range;
+  picker_.BeginDraw(draw, targets_.color_surface());
+  const HRESULT result = call(MapPrimitiveType(range.primitive_type),
+                              PrimitiveCount(range.primitive_type, range.count));
+  picker_.EndDraw();
+  draws_executed_ += SUCCEEDED(result);
+  return result;
+}
+
+void CommandExecutor::ExecuteDraw(const DrawStateSnapshot& draw) {
+  const DrawRange& range = draw.range;
+  FrameProfiler::Executed& times = profiler_.executed;
+  aids_.LogFetchSequence(draw);
+  Stopwatch stopwatch(profiler_.enabled());
+
+  ApplyViewport(draw);
+  stopwatch.Lap(times.viewport_ns);
+  if (!ApplyShaders(draw)) return;
+  stopwatch.Lap(times.shaders_ns);
+
+  IDirect3DIndexBuffer9* const indices = tracker_.GetIndexBuffer(draw.indices);
+  if (!indices) return ReportDroppedDraw("no index buffer");
+  if (uint64_t{range.start} + range.count > draw.indices.size / draw.indices.index_size) {
+    return ReportDroppedDraw("it passes the end of its index buffer");
+  }
+  const uint32_t max_index = tracker_.MaxIndex(draw.indices, range.start, range.count);
+  const int64_t needed = max_index ? int64_t{range.base_vertex} + max_index + 1 : 0;
+  state_.SetIndices(indices);
+  stopwatch.Lap(times.indices_ns);
+
+  const uint32_t vertices = BindVertexStreams(draw, std::clamp<int64_t>(needed, 0, UINT32_MAX));
+  if (!vertices) return;
+  stopwatch.Lap(times.streams_ns);
+  if (profiler_.enabled()) profiler_.stability.SampleGeometry(draw, tracker_.last_vertex_source());
+
+  BindTextures(draw);
+  stopwatch.Lap(times.textures_ns);
+  if (!ApplyRenderStates(draw)) return;
+  stopwatch.Lap(times.states_ns);
+
+  const HRESULT result = IssueDraw(draw, [&](D3DPRIMITIVETYPE type, uint32_t primitives) {
+    return device_.DrawIndexedPrimitive(type, range.base_vertex, 0, vertices, range.start,
+                                        primitives);
+  });
+  if (FAILED(result) && failed_draws_++ % kFailuresPerMessage == 0) {
+    ZUB_WARN(Gpu,
+             "qx4_d3d9: DrawIndexedPrimitive failed ({:#x}) rt={}x{} prim={} verts={} -- {} so far",
+             static_cast<uint32_t>(result), targets_.size().width, targets_.size().height,
+             PrimitiveCount(range.primitive_type, range.count), vertices, failed_draws_);
+  }
+  stopwatch.Lap(times.draw_ns);
+  ++times.draws;
+  times.samplers += std::popcount(sampler_usage_);
+}
+
+void CommandExecutor::DrawVertices(const DrawStateSnapshot& draw) {
+  const uint64_t end = uint64_t{draw.range.start} + draw.range.count;
+  ApplyViewport(draw);
+  if (!ApplyShaders(draw)) return;
+  const uint32_t vertices = BindVertexStreams(draw, std::min<uint64_t>(end, UINT32_MAX));
+  if (!vertices) return;
+  if (end > vertices) return ReportDroppedDraw("it passes the end of its vertices");
+  BindTextures(draw);
+  if (!ApplyRenderStates(draw)) return;
+  IssueDraw(draw, [&](D3DPRIMITIVETYPE type, uint32_t primitives) {
+    return device_.DrawPrimitive(type, draw.range.start, primitives);
+  });
+}
+
+void CommandExecutor::DrawUserVertices(const DrawStateSnapshot& draw, const UserVertices& vertices,
+                                       const std::optional<UserIndices>& indices) {
+  ApplyViewport(draw);
+  if (!ApplyShaders(draw)) return;
+  const VertexLayout* const layout = ApplyVertexLayout(draw, vertices.stride);
+  if (!layout) return;
+  const uint32_t stride = tracker_.ConvertUserVertices(vertices.address, vertices.count,
+                                                       vertices.stride, *layout, user_vertices_);
+  if (!stride) return ReportDroppedDraw("its call brings no vertices");
+  if (indices && !tracker_.CopyUserIndices(indices->address, draw.range.count, indices->index_size,
+                                           user_indices_)) {
+    return ReportDroppedDraw("its call brings no indices");
+  }
+  BindTextures(draw);
+  if (!ApplyRenderStates(draw)) return;
+
+  IssueDraw(draw, [&](D3DPRIMITIVETYPE type, uint32_t primitives) {
+    if (!indices) return device_.DrawPrimitiveUP(type, primitives, user_vertices_.data(), stride);
+    return device_.DrawIndexedPrimitiveUP(
+        type, 0, vertices.count, primitives, user_indices_.data(),
+        indices->index_size == 4 ? D3DFMT_INDEX32 : D3DFMT_INDEX16, user_vertices_.data(), stride);
+  });
+  state_.InvalidateStreamBindings();
+}
+
+}  // namespace qx4::d3d9

@@ -1,0 +1,98 @@
+// Turns records into calls of the device.
+//
+// It belongs to the thread that executes: the draw worker while that has records, otherwise the
+// guest's thread that holds the renderer's lock.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <optional>
+#include <vector>
+
+#include "diagnostics/draw_aids.h"
+#include "diagnostics/frame_profiler.h"
+#include "diagnostics/picker.h"
+#include "execution/device_state.h"
+#include "execution/render_targets.h"
+#include "execution/support_constants.h"
+#include "recording/draw_recording.h"
+
+namespace qx4::d3d9 {
+
+// Data that a draw's call brings, at virtual addresses.
+struct UserVertices {
+  uint32_t address;
+  uint32_t count;
+  uint32_t stride;
+};
+
+struct UserIndices {
+  uint32_t address;
+  uint32_t index_size;
+};
+
+class CommandExecutor {
+ public:
+  CommandExecutor(IDirect3DDevice9Ex& device, Extent output_size, uint32_t max_anisotropy,
+                  FrameProfiler& profiler);
+
+  void BeginFrame();
+  void ExecuteCommand(const DrawRecording& recording, size_t record);
+  void DrawVertices(const DrawStateSnapshot& draw);
+  void DrawUserVertices(const DrawStateSnapshot& draw, const UserVertices& vertices,
+                        const std::optional<UserIndices>& indices);
+  // Leaves the frame's picture in the back buffer.
+  void EndFrame();
+  // After somebody else has used the device.
+  void InvalidateStateCache();
+
+  Picker& picker() { return picker_; }
+  uint64_t draws_executed() const { return draws_executed_; }
+
+ private:
+  // What the bound textures were chosen for.
+  struct TextureBindingMemo {
+    uint32_t sampler_mask = 0;
+    uint64_t draw_key = 0;
+    std::array<TextureFetchWords, kSamplerCount> fetch;
+  };
+
+  void ExecuteDraw(const DrawStateSnapshot& draw);
+  void ExecuteResolve(const ResolveCommand& command);
+
+  void ApplyViewport(const DrawStateSnapshot& draw);
+  bool ApplyShaders(const DrawStateSnapshot& draw);
+  const VertexLayout* ApplyVertexLayout(const DrawStateSnapshot& draw, uint32_t user_stride);
+  // Returns how many vertices all streams have. `needed_vertices`: 0 for all.
+  uint32_t BindVertexStreams(const DrawStateSnapshot& draw, uint32_t needed_vertices);
+  bool HasTexturesOf(const DrawStateSnapshot& draw) const;
+  void BindTextures(const DrawStateSnapshot& draw);
+  void BindTexture(const DrawStateSnapshot& draw, uint32_t sampler);
+  // False when a debugging aid takes the draw away.
+  bool ApplyRenderStates(const DrawStateSnapshot& draw);
+  template <class Call>
+  HRESULT IssueDraw(const DrawStateSnapshot& draw, Call call);
+
+  IDirect3DDevice9Ex& device_;
+  const uint32_t max_anisotropy_;
+  FrameProfiler& profiler_;
+  ResourceTracker& tracker_ = ResourceTracker::Get();
+  DeviceState state_;
+  RenderTargets targets_;
+  SupportConstants support_constants_;
+  DrawAids aids_;
+  Picker picker_;
+
+  std::array<Vector, 2> viewport_correction_{};
+  uint32_t sampler_usage_ = 0;
+  TextureBindingMemo bound_textures_;
+  std::vector<uint8_t> user_vertices_;
+  std::vector<uint8_t> user_indices_;
+  uint64_t draws_executed_ = 0;
+  uint64_t failed_draws_ = 0;
+};
+
+// Says so once for each reason, which has to be a literal.
+void ReportDroppedDraw(const char* reason);
+
+}  // namespace qx4::d3d9

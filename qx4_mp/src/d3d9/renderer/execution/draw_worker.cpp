@@ -1,0 +1,64 @@
+#include "execution/draw_worker.h"
+
+#include <utility>
+
+#include "d3d9/timing.h"
+#include "zub/core/threading.h"
+
+namespace qx4::d3d9 {
+
+DrawWorker::DrawWorker(std::function<void(size_t)> execute)
+    : execute_(std::move(execute)), thread_(&DrawWorker::WorkerMain, this) {}
+
+DrawWorker::~DrawWorker() {
+  {
+    const std::lock_guard lock(mutex_);
+    running_ = false;
+  }
+  work_available_.notify_all();
+  thread_.join();
+}
+
+void DrawWorker::Publish(size_t count) {
+  {
+    const std::lock_guard lock(mutex_);
+    published_ = count;
+  }
+  work_available_.notify_one();
+}
+
+void DrawWorker::WaitUntilIdle() {
+  std::unique_lock lock(mutex_);
+  work_done_.wait(lock, [&] { return executed_ == published_; });
+}
+
+void DrawWorker::Rewind() {
+  const std::lock_guard lock(mutex_);
+  published_ = executed_ = 0;
+}
+
+uint64_t DrawWorker::TakeIdleNs() {
+  const std::lock_guard lock(mutex_);
+  return std::exchange(idle_ns_, 0);
+}
+
+void DrawWorker::WorkerMain() {
+  zub::thread::NameCurrentHostThread("D3D9 Draws");
+  std::unique_lock lock(mutex_);
+  while (true) {
+    if (executed_ == published_) {
+      work_done_.notify_all();
+      const ScopedNsTimer timer(true, idle_ns_);
+      work_available_.wait(lock, [&] { return executed_ < published_ || !running_; });
+      if (executed_ == published_) return;
+    }
+    const size_t first = executed_;
+    const size_t end = published_;
+    lock.unlock();
+    for (size_t record = first; record < end; ++record) execute_(record);
+    lock.lock();
+    executed_ = end;
+  }
+}
+
+}  // namespace qx4::d3d9

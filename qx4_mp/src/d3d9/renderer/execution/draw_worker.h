@@ -1,0 +1,41 @@
+// The thread that executes a frame's records, in their order, while the guest records on.
+#pragma once
+
+#include <condition_variable>
+#include <cstddef>
+#include <cstdint>
+#include <functional>
+#include <mutex>
+#include <thread>
+
+namespace qx4::d3d9 {
+
+class DrawWorker {
+ public:
+  explicit DrawWorker(std::function<void(size_t record)> execute);
+  // What has been published is executed first.
+  ~DrawWorker();
+
+  // The records below `count`, and all that was written before, are the worker's to read.
+  void Publish(size_t count);
+  void WaitUntilIdle();
+  // While it is idle: the next record is number 0.
+  void Rewind();
+  // How long it has been without work since the last call.
+  uint64_t TakeIdleNs();
+
+ private:
+  void WorkerMain();
+
+  const std::function<void(size_t)> execute_;
+  std::mutex mutex_;
+  std::condition_variable work_available_;
+  std::condition_variable work_done_;
+  size_t published_ = 0;
+  size_t executed_ = 0;
+  bool running_ = true;
+  uint64_t idle_ns_ = 0;
+  std::thread thread_;
+};
+
+}  // namespace qx4::d3d9

@@ -1,0 +1,153 @@
+#include "overlay/overlay_input.h"
+
+#include <cfloat>
+#include <utility>
+
+#include "platform/virtual_keys.h"
+#include "zub/app/runtime.h"
+#include "zub/system/input_system.h"
+#include "zub/ui/app_context.h"
+#include "zub/ui/imgui_keys.h"
+
+namespace qx4::d3d9 {
+namespace {
+
+using zub::ui::KeyEvent;
+using zub::ui::MouseEvent;
+
+constexpr uint64_t kZOrder = 64;  // above the game's
+constexpr float kWheelNotch = 120;
+
+// The game's input driver holds the cursor while the mouse turns the view.
+void TakeCursorFromGame(bool taken) {
+  const zub::Runtime* const runtime = zub::Runtime::instance();
+  if (runtime && runtime->input_system()) runtime->input_system()->SetOverlayOpen(taken);
+}
+
+}  // namespace
+
+OverlayInput::OverlayInput(zub::ui::Window& window) : window_(window) {
+  NoteSize();
+  window_.AttachListener(this);
+  window_.AttachInputListener(this, kZOrder);
+}
+
+OverlayInput::~OverlayInput() {
+  window_.DetachInputListener(this);
+  window_.DetachListener(this);
+  if (shows_picker_) TakeCursorFromGame(false);
+}
+
+// The UI thread
+
+void OverlayInput::NoteSize() {
+  const std::lock_guard lock(mutex_);
+  size_ = ImVec2(window_.actual_width(), window_.actual_height());
+}
+
+void OverlayInput::Queue(Event event) {
+  if (!shows_anything()) return;
+  const std::lock_guard lock(mutex_);
+  events_.push_back(std::move(event));
+}
+
+void OverlayInput::Toggle(std::atomic<bool>& is_shown) {
+  const bool begins_to_listen = !shows_anything();
+  is_shown = !is_shown;
+  if (&is_shown == &shows_picker_) TakeCursorFromGame(is_shown);
+  if (!begins_to_listen) return;
+  Queue([](ImGuiIO& io) {
+    io.ClearInputKeys();
+    io.ClearInputMouse();
+  });
+}
+
+void OverlayInput::OnKeyDown(KeyEvent& event) {
+  const std::pair<uint16_t, std::atomic<bool>&> toggles[] = {
+      {VK_F2, shows_log_}, {VK_F3, shows_picker_}, {VK_F4, shows_renderer_window_}};
+  for (const auto& [key, is_shown] : toggles) {
+    if (event.key_code != key) continue;
+    if (!event.previously_down) Toggle(is_shown);
+    event.handled = true;
+    return;
+  }
+
+  // Only this thread may read the clipboard, so it does for every key that could paste.
+  if (takes_keys() && (event.control || event.key_code == VK_INSERT)) {
+    Queue([this, text = platform::GetClipboardText()](ImGuiIO&) { pasted_text_ = text; });
+  }
+  QueueKey(event, true);
+  event.handled = takes_keys();
+}
+
+void OverlayInput::QueueKey(const KeyEvent& event, bool down) {
+  Queue([code = event.key_code, down](ImGuiIO& io) {
+    if (const ImGuiKey modifier = zub::ui::ModifierOf(code)) io.AddKeyEvent(modifier, down);
+    io.AddKeyEvent(zub::ui::TranslateVirtualKey(code), down);
+  });
+}
+
+void OverlayInput::OnKeyChar(KeyEvent& event) {
+  Queue([unit = event.key_code](ImGuiIO& io) { io.AddInputCharacterUTF16(unit); });
+  event.handled = takes_keys();
+}
+
+void OverlayInput::OnMouseMove(MouseEvent& event) {
+  Queue([x = event.x, y = event.y](ImGuiIO& io) { io.AddMousePosEvent(x, y); });
+  event.handled = takes_mouse();
+}
+
+void OverlayInput::OnMouseDown(MouseEvent& event) {
+  OnMouseMove(event);
+  QueueButton(event, true);
+  if (shows_picker_ && event.button == MouseEvent::Button::kLeft && !imgui_wants_mouse_) {
+    Queue([this, place = ImVec2(event.x, event.y)](ImGuiIO&) { scene_click_ = place; });
+  }
+}
+
+// ImGui has the same buttons in the same order.
+void OverlayInput::QueueButton(const MouseEvent& event, bool down) {
+  if (event.button == MouseEvent::Button::kNone) return;
+  const int button = static_cast<int>(event.button) - static_cast<int>(MouseEvent::Button::kLeft);
+  Queue([button, down](ImGuiIO& io) { io.AddMouseButtonEvent(button, down); });
+}
+
+void OverlayInput::OnMouseWheel(MouseEvent& event) {
+  Queue(
+      [notches = event.scroll_y / kWheelNotch](ImGuiIO& io) { io.AddMouseWheelEvent(0, notches); });
+  event.handled = takes_mouse();
+}
+
+void OverlayInput::OnMouseLeave(MouseEvent&) {
+  Queue([](ImGuiIO& io) { io.AddMousePosEvent(-FLT_MAX, -FLT_MAX); });
+}
+
+// The presenting thread
+
+void OverlayInput::ClosePicker() {
+  shows_picker_ = false;
+  window_.app_context()->RunOnUIThread([] { TakeCursorFromGame(false); });
+}
+
+void OverlayInput::FeedImGui(ImGuiIO& io) {
+  const std::lock_guard lock(mutex_);
+  io.DisplaySize = size_;
+  for (const Event& event : events_) event(io);
+  events_.clear();
+}
+
+void OverlayInput::NoteWishes(const ImGuiIO& io) {
+  imgui_wants_mouse_ = io.WantCaptureMouse;
+  imgui_wants_keys_ = io.WantCaptureKeyboard;
+}
+
+std::optional<ImVec2> OverlayInput::TakeSceneClick() {
+  return std::exchange(scene_click_, std::nullopt);
+}
+
+void OverlayInput::CopyText(std::string text) const {
+  window_.app_context()->RunOnUIThread(
+      [text = std::move(text)] { platform::SetClipboardText(text); });
+}
+
+}  // namespace qx4::d3d9

@@ -1,0 +1,102 @@
+// A frame's calls of the guest, in their order, with all that they need of its memory.
+#pragma once
+
+#include <array>
+#include <cstddef>
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <span>
+#include <variant>
+#include <vector>
+
+#include "recording/draw_state.h"
+
+namespace qx4::d3d9 {
+
+struct ClearValues {
+  Vector color{};  // red, green, blue, alpha
+  float depth = 0;
+  uint32_t stencil = 0;
+};
+
+struct DrawCommand {
+  uint32_t snapshot;
+};
+
+struct ClearCommand {
+  static constexpr uint32_t kColorTargets = 0x0F, kDepth = 0x10, kStencil = 0x20;
+
+  uint32_t flags;
+  std::optional<RECT> rect;
+  ClearValues values;
+};
+
+struct ResolveCommand {
+  static constexpr uint32_t kClearsColor = 0x100, kClearsDepth = 0x200;
+
+  uint32_t flags;
+  uint32_t dest_texture;  // 0: it only clears
+  TextureFetchWords destination{};
+  ResolveArea area;
+  ClearValues values;
+  bool writeback = false;
+};
+
+// Surfaces are the guest's objects; 0 unbinds.
+struct RenderTargetCommand {
+  uint32_t index;
+  uint32_t surface;
+};
+
+struct DepthStencilCommand {
+  uint32_t surface;
+};
+
+using CommandRecord = std::variant<DrawCommand, ClearCommand, ResolveCommand, RenderTargetCommand,
+                                   DepthStencilCommand>;
+
+// The constants that the guest has changed for a draw, as they lie in the pool.
+struct ConstantDelta {
+  PerStage<uint64_t> dirty_masks;
+  uint32_t first;
+  uint32_t count;
+};
+
+// The constants of a frame's draws. They never move, and the pages serve frame after frame.
+class ConstantArena {
+ public:
+  std::span<Vector> Allocate(size_t count);
+  void Reset();
+  size_t used_bytes() const { return open_pages_ * sizeof(Page); }
+
+ private:
+  static constexpr size_t kPageSize = 0x4000;
+  using Page = std::array<Vector, kPageSize>;
+
+  std::vector<std::unique_ptr<Page>> pages_;
+  size_t open_pages_ = 0;
+  size_t fill_ = 0;
+};
+
+struct DrawRecording {
+  static constexpr size_t kSnapshotLimit = 0x8000;
+  static constexpr size_t kRecordLimit = 0xC000;
+
+  void Reset();
+  // Until then snapshots and records stay in place, and another thread may read them.
+  bool is_full() const {
+    return snapshots.size() >= kSnapshotLimit || records.size() >= kRecordLimit;
+  }
+  // Returns the index of the delta.
+  uint32_t RecordConstantDelta(const GuestDevice& device, const PerStage<uint64_t>& dirty_masks);
+  size_t used_bytes() const;
+
+  std::vector<DrawStateSnapshot> snapshots;
+  std::vector<CommandRecord> records;
+  std::vector<ConstantDelta> constant_deltas;
+  std::vector<GuestVector> constant_pool;
+  ConstantArena arena;
+};
+
+}  // namespace qx4::d3d9

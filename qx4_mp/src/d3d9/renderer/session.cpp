@@ -1,0 +1,235 @@
+#include "session.h"
+
+#include <algorithm>
+
+#include "d3d9/guest_memory.h"
+#include "d3d9/renderer/flags.h"
+#include "d3d9/timing.h"
+#include "overlay/overlay.h"
+#include "shaders/shader_cache.h"
+#include "zub/core/log.h"
+
+namespace qx4::d3d9 {
+namespace {
+
+using platform::ComPtr;
+
+constexpr uint64_t kFramesPerSummary = 600;
+
+ComPtr<IDirect3DDevice9Ex> CreateDevice(HWND window, Extent size) {
+  ComPtr<IDirect3D9Ex> direct3d;
+  HRESULT result = Direct3DCreate9Ex(D3D_SDK_VERSION, direct3d.ReleaseAndGetAddressOf());
+  if (FAILED(result)) {
+    ZUB_ERROR(Gpu, "qx4_d3d9: Direct3DCreate9Ex failed ({:#x})", static_cast<uint32_t>(result));
+    return nullptr;
+  }
+
+  D3DPRESENT_PARAMETERS parameters = {.BackBufferWidth = size.width,
+                                      .BackBufferHeight = size.height,
+                                      .BackBufferFormat = D3DFMT_A8R8G8B8,
+                                      .BackBufferCount = 1,
+                                      .SwapEffect = D3DSWAPEFFECT_DISCARD,
+                                      .hDeviceWindow = window,
+                                      .Windowed = true,
+                                      .EnableAutoDepthStencil = true,
+                                      .AutoDepthStencilFormat = D3DFMT_D24S8,
+                                      .PresentationInterval = D3DPRESENT_INTERVAL_IMMEDIATE};
+  ComPtr<IDirect3DDevice9Ex> device;
+  result = direct3d->CreateDeviceEx(
+      D3DADAPTER_DEFAULT, D3DDEVTYPE_HAL, window,
+      D3DCREATE_HARDWARE_VERTEXPROCESSING | D3DCREATE_MULTITHREADED | D3DCREATE_FPU_PRESERVE,
+      &parameters, nullptr, device.ReleaseAndGetAddressOf());
+  if (FAILED(result)) {
+    ZUB_ERROR(Gpu, "qx4_d3d9: CreateDeviceEx failed ({:#x})", static_cast<uint32_t>(result));
+    return nullptr;
+  }
+  ZUB_INFO(Gpu, "qx4_d3d9: device created ({}x{})", size.width, size.height);
+  return device;
+}
+
+uint32_t MaxAnisotropyOf(IDirect3DDevice9Ex& device) {
+  D3DCAPS9 caps{};
+  device.GetDeviceCaps(&caps);
+  if (!(caps.TextureFilterCaps & D3DPTFILTERCAPS_MINFANISOTROPIC)) return 1;
+  return std::max<uint32_t>(caps.MaxAnisotropy, 1);
+}
+
+}  // namespace
+
+// The device's life
+
+std::unique_ptr<Renderer::Session> Renderer::Session::Open(std::unique_ptr<OutputWindow> output) {
+  ComPtr<IDirect3DDevice9Ex> device = CreateDevice(output->window().NativeHandle(), output->size());
+  if (!device) return nullptr;
+  const uint32_t max_anisotropy = MaxAnisotropyOf(*device);
+  ZUB_INFO(Gpu, "qx4_d3d9: max anisotropy {}", max_anisotropy);
+  if (!ShaderCache::Get().Initialize(device.Get())) {
+    ZUB_ERROR(Gpu, "qx4_d3d9: shader cache unavailable; every draw would miss");
+    return nullptr;
+  }
+  return std::unique_ptr<Session>(
+      new Session(std::move(output), std::move(device), max_anisotropy));
+}
+
+Renderer::Session::Session(std::unique_ptr<OutputWindow> output, ComPtr<IDirect3DDevice9Ex> device,
+                           uint32_t max_anisotropy)
+    : output_(std::move(output)),
+      device_(std::move(device)),
+      shaders_(profiler_),
+      executor_(*device_, output_->size(), max_anisotropy, profiler_),
+      worker_([this](size_t record) { executor_.ExecuteCommand(recording_, record); }),
+      recorded_target_size_(output_->size()) {
+  Overlay::Get().Initialize(device_.Get(), &output_->window());
+  ResourceTracker& tracker = ResourceTracker::Get();
+  tracker.Initialize(device_.Get());
+  ComPtr<IDirect3DSurface9> back_buffer;
+  device_->GetBackBuffer(0, 0, D3DBACKBUFFER_TYPE_MONO, back_buffer.ReleaseAndGetAddressOf());
+  tracker.SetBackBuffer(back_buffer.Get(), output_->size().width, output_->size().height);
+  ResetFrame();
+  BeginFrame();
+}
+
+Renderer::Session::~Session() {
+  WaitForWorker();
+  Overlay::Get().Shutdown();
+  ResourceTracker::Get().Shutdown();
+  ShaderCache::Get().Shutdown();
+}
+
+// Recording
+
+void Renderer::Session::BeginFrame() {
+  WaitForWorker();
+  ResourceTracker::Get().AdvanceFrame();
+  ShaderCache::Get().PollDebugRebuild();
+  executor_.BeginFrame();
+}
+
+void Renderer::Session::CaptureDirtyMasks(const GuestDevice& device) {
+  for (const Stage stage : kStages) dirty_masks_[stage] |= device.dirty_masks[stage];
+  profiler_.NoteDirtyMasks(device);
+}
+
+std::optional<DrawStateSnapshot> Renderer::Session::CaptureDraw(uint32_t device_address,
+                                                                const DrawRange& range,
+                                                                bool is_recorded) {
+  CountSubmittedDraw();
+  const auto* const device = GuestRecordAt<GuestDevice>(device_address);
+  if (!device) {
+    ReportDroppedDraw("no device");
+    return std::nullopt;
+  }
+  std::optional<DrawStateSnapshot> draw = CaptureDrawState(*device, range);
+  if (!shaders_.ResolveShadersAndConstants(device_address, *device, dirty_masks_, *draw,
+                                           recording_.arena)) {
+    shaders_.ReportCacheMiss(*draw, recorded_target_size_.width, recorded_target_size_.height);
+  }
+  if (is_recorded) {
+    draw->draw_key = DrawKeyOf(*draw);
+    draw->constant_delta = recording_.RecordConstantDelta(*device, dirty_masks_);
+  }
+  dirty_masks_ = {};
+  return draw;
+}
+
+void Renderer::Session::RecordDraw(uint32_t device, const DrawRange& range) {
+  MakeRoom();
+  profiler_.BeginRecordedDraw(range);
+  const std::optional<DrawStateSnapshot> draw = CaptureDraw(device, range, true);
+  if (!draw) return;
+  const uint32_t index = recording_.snapshots.size();
+  recording_.snapshots.push_back(*draw);
+  profiler_.EndCapture();
+  DispatchRecord(DrawCommand{index});
+  profiler_.EndRecordedDraw();
+}
+
+void Renderer::Session::Record(const CommandRecord& record) {
+  MakeRoom();
+  DispatchRecord(record);
+}
+
+void Renderer::Session::RecordTarget(const RenderTargetCommand& command) {
+  const auto* const surface = GuestRecordAt<GuestSurface>(command.surface);
+  if (command.index == 0 && surface) recorded_target_size_ = {surface->width(), surface->height()};
+  Record(command);
+}
+
+void Renderer::Session::RecordResolve(ResolveCommand command) {
+  command.writeback = command.dest_texture && ResourceTracker::Get().WantResolveWriteback(
+                                                  DecodeTextureFetch(command.destination));
+  shaders_.ForgetConstants();
+  Record(command);
+  // The guest is about to read the pixels.
+  if (command.writeback) WaitForWorker();
+}
+
+// The arrays must not move under the worker.
+void Renderer::Session::MakeRoom() {
+  if (!async_this_frame_ || !recording_.is_full()) return;
+  WaitForWorker();
+  async_this_frame_ = false;
+  if (static Once once; once.Take()) {
+    ZUB_WARN(Gpu, "qx4_d3d9: command buffer full ({} draws) -- rest of frame runs synchronously",
+             recording_.snapshots.size());
+  }
+}
+
+void Renderer::Session::DispatchRecord(const CommandRecord& record) {
+  recording_.records.push_back(record);
+  if (async_this_frame_) return worker_.Publish(recording_.records.size());
+  executor_.ExecuteCommand(recording_, recording_.records.size() - 1);
+}
+
+void Renderer::Session::WaitForWorker() {
+  if (!async_this_frame_) return;
+  const ScopedNsTimer timer(profiler_.enabled(), profiler_.frame.blocked_ns);
+  worker_.WaitUntilIdle();
+}
+
+// Draws that are not recorded
+
+void Renderer::Session::DrawVertices(uint32_t device, const DrawRange& range) {
+  WaitForWorker();
+  if (const auto draw = CaptureDraw(device, range, false)) executor_.DrawVertices(*draw);
+}
+
+void Renderer::Session::DrawUserVertices(uint32_t device, const DrawRange& range,
+                                         const UserVertices& vertices,
+                                         const std::optional<UserIndices>& indices) {
+  WaitForWorker();
+  if (const auto draw = CaptureDraw(device, range, false)) {
+    executor_.DrawUserVertices(*draw, vertices, indices);
+  }
+}
+
+// The end of a frame
+
+void Renderer::Session::Present() {
+  WaitForWorker();
+  executor_.EndFrame();
+  profiler_.EndFrame(recording_);
+  if (Overlay::Get().Draw(executor_.picker())) executor_.InvalidateStateCache();
+  {
+    const ScopedNsTimer timer(profiler_.enabled(), profiler_.executed.present_ns);
+    device_->PresentEx(nullptr, nullptr, nullptr, nullptr, 0);
+  }
+  profiler_.CountFrame(async_this_frame_, worker_.TakeIdleNs());
+  ResetFrame();
+
+  if (++frames_presented_ % kFramesPerSummary != 0) return;
+  ZUB_INFO(Gpu, "qx4_d3d9: frame {}, draws {}/{} submitted, {} shader-cache misses",
+           frames_presented_, executor_.draws_executed(), draws_submitted_,
+           shaders_.cache_misses());
+  ResourceTracker::Get().LogCacheStats();
+}
+
+void Renderer::Session::ResetFrame() {
+  recording_.Reset();
+  shaders_.ForgetShaders();
+  worker_.Rewind();
+  async_this_frame_ = FLAGS(qx4_d3d9_async);
+  profiler_.Enable(FLAGS(qx4_d3d9_profile));
+}
+
+}  // namespace qx4::d3d9

@@ -1,0 +1,67 @@
+// All that the renderer has while it has a device, and the course of a frame.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <optional>
+
+#include "diagnostics/frame_profiler.h"
+#include "execution/command_executor.h"
+#include "execution/draw_worker.h"
+#include "output_window.h"
+#include "recording/draw_recording.h"
+#include "recording/shader_resolver.h"
+#include "renderer.h"
+
+namespace qx4::d3d9 {
+
+class Renderer::Session {
+ public:
+  // Null when it cannot be had. Made and destroyed on the UI thread.
+  static std::unique_ptr<Session> Open(std::unique_ptr<OutputWindow> output);
+  ~Session();
+
+  void BeginFrame();
+  void CaptureDirtyMasks(const GuestDevice& device);
+  void RecordDraw(uint32_t device, const DrawRange& range);
+  void Record(const CommandRecord& record);
+  void RecordTarget(const RenderTargetCommand& command);
+  void RecordResolve(ResolveCommand command);
+  void DrawVertices(uint32_t device, const DrawRange& range);
+  void DrawUserVertices(uint32_t device, const DrawRange& range, const UserVertices& vertices,
+                        const std::optional<UserIndices>& indices);
+  void CountSubmittedDraw() { ++draws_submitted_; }
+  void Present();
+
+  // Afterwards the device, the executor and the tracker are the caller's.
+  void WaitForWorker();
+
+  IDirect3DDevice9Ex* device() const { return device_.Get(); }
+
+ private:
+  Session(std::unique_ptr<OutputWindow> output, platform::ComPtr<IDirect3DDevice9Ex> device,
+          uint32_t max_anisotropy);
+
+  // None when the guest has no device there.
+  std::optional<DrawStateSnapshot> CaptureDraw(uint32_t device, const DrawRange& range,
+                                               bool is_recorded);
+  void MakeRoom();
+  void DispatchRecord(const CommandRecord& record);
+  void ResetFrame();
+
+  const std::unique_ptr<OutputWindow> output_;
+  const platform::ComPtr<IDirect3DDevice9Ex> device_;
+  FrameProfiler profiler_;
+  DrawRecording recording_;
+  ShaderResolver shaders_;
+  CommandExecutor executor_;
+  DrawWorker worker_;
+
+  bool async_this_frame_ = false;
+  PerStage<uint64_t> dirty_masks_ = {UINT64_MAX, UINT64_MAX};  // since the last draw
+  Extent recorded_target_size_;  // for messages: the executor may be far behind
+  uint64_t draws_submitted_ = 0;
+  uint64_t frames_presented_ = 0;
+};
+
+}  // namespace qx4::d3d9

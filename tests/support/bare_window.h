@@ -1,0 +1,58 @@
+// An open window on no desktop. Whoever makes it is the UI thread, and sends its events.
+#pragma once
+
+#include "zub/ui/app_context.h"
+#include "zub/ui/window.h"
+
+namespace zub::test {
+
+class BareAppContext final : public ui::WindowedAppContext {
+  void WakeUILoop() override {}
+  void QuitPlatformLoop() override {}
+};
+
+class BareWindow final : public ui::Window {
+ public:
+  BareWindow(ui::WindowedAppContext& context, uint32_t width, uint32_t height)
+      : Window(&context, "test", width, height) {
+    Open();
+  }
+
+  void ApplyCloseRequest() override {
+    WindowDestructionReceiver receiver(this);
+    OnBeforeClose(receiver);
+    FinishClose();
+  }
+
+  // These answer whether a listener has taken the event.
+  bool Press(uint16_t key) {
+    ui::KeyEvent down(this), up(this);
+    down.key_code = up.key_code = key;
+    WindowDestructionReceiver receiver(this);
+    OnKeyDown(down, receiver);
+    OnKeyUp(up, receiver);
+    return down.handled;
+  }
+  bool Click(int32_t x, int32_t y) {
+    ui::MouseEvent down(this);
+    down.button = ui::MouseEvent::Button::kLeft;
+    down.x = x;
+    down.y = y;
+    ui::MouseEvent up = down;
+    WindowDestructionReceiver receiver(this);
+    OnMouseDown(down, receiver);
+    OnMouseUp(up, receiver);
+    return down.handled;
+  }
+
+ private:
+  bool OpenImpl() override {
+    WindowDestructionReceiver receiver(this);
+    OnActualSizeUpdate(desired_width(), desired_height(), receiver);
+    return true;
+  }
+  void ApplyPaintRequest() override {}
+  std::unique_ptr<ui::Surface> MakeSurface(uint32_t) override { return nullptr; }
+};
+
+}  // namespace zub::test
