@@ -159,7 +159,8 @@ void SetLight() {
 void DrawColors(const View& view) {
   Device* const device = R_Device();
   SetLight();
-  D3DDevice_SetDepthUse(device, DepthUse::kTest);
+  // The depth is there already, but by writing it the title's picker knows a surface from a decal.
+  D3DDevice_SetDepthUse(device, DepthUse::kTestAndWrite);
   D3DDevice_SetPixelShader(device, state->lit_shader);
   SetModel(Placed({}));
   for (const Mesh* const mesh : WorldMeshes()) DrawTextured(mesh);
@@ -169,6 +170,7 @@ void DrawColors(const View& view) {
   }
 
   constexpr Vec4 kShining = {1, 1, 1, 1};
+  D3DDevice_SetDepthUse(device, DepthUse::kTest);
   D3DDevice_SetPixelShader(device, state->unlit_shader);
   SetModel(Placed(view.eye, 0, kSkyDistance), kShining);
   DrawTextured(state->sky);

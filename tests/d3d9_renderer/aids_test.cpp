@@ -77,6 +77,26 @@ TEST_F(Aids, SelectMaterials) {
       });
 }
 
+// Every pixel covers the whole texture, of which one half is white.
+TEST_F(Aids, ChooseMipLevels) {
+  const Texture texture = MakeTexture(0);
+  std::fill_n(texture.texels->begin(), kSize * kSize / 2, 0xFFFEFEFE);
+  texture.object->fetch[4] = 6 << 6;  // its last level
+  UseTexture(texture);
+  const auto frame = [&](float repeats) {
+    for (Vertex& vertex : *vertices) {
+      vertex.u = vertex.x * repeats;
+      vertex.v = 0.25f;
+    }
+    return DrawnColor();
+  };
+  const uint32_t material = device->pixel_shader;
+  Check({{{}, 0x7F7F7F}, {{{"nomips", 1}}, 0xFEFEFE}}, [&] { return frame(kSize); });
+  Check({{{}, 0xFEFEFE},
+         {{{"mipclamp_ps", material}, {"mipclamp_mask", 1}, {"mipclamp_level", 6}}, 0x7F7F7F}},
+        [&] { return frame(0); });
+}
+
 TEST_F(Aids, RewriteAShaderThatIsInUse) {
   const uint32_t hash = HashOf("color");
   SetColor(kRed);

@@ -120,13 +120,23 @@ TEST_F(GeometryTest, DerivesALayoutFromAShadersFetches) {
         vfetch_full r1, r0.x, vf0, DataFormat=FMT_32_32_32_FLOAT, Stride=4
         vfetch_mini r2, Offset=3, DataFormat=FMT_8_8_8_8
         vfetch_full r3, r0.x, vf1, DataFormat=FMT_2_10_10_10, Stride=1
+        vfetch_mini r4, DataFormat=FMT_16_16_FLOAT
+        vfetch_mini r5, DataFormat=FMT_2_10_10_10
+        vfetch_mini r6, DataFormat=FMT_2_10_10_10
+        vfetch_mini r7, DataFormat=FMT_2_10_10_10
       alloc position
       exece
         max oPos, r1, r1)");
   const VertexLayout* const layout = tracker.GetShaderVertexLayout(shader, 0, 0, {16, 4, 8});
   ASSERT_TRUE(layout);
   EXPECT_THAT(layout->source_stride, ElementsAre(16, 4, 0, 0));
-  EXPECT_THAT(layout->host_stride, ElementsAre(16, 16, 0, 0));
+  EXPECT_THAT(layout->host_stride, ElementsAre(16, 68, 0, 0));
+  const std::vector<VertexSemantic> semantics = {
+      {D3DDECLUSAGE_POSITION, 0}, {D3DDECLUSAGE_COLOR, 0},   {D3DDECLUSAGE_NORMAL, 0},
+      {D3DDECLUSAGE_TEXCOORD, 0}, {D3DDECLUSAGE_TANGENT, 0}, {D3DDECLUSAGE_BINORMAL, 0},
+      {D3DDECLUSAGE_TEXCOORD, 1}};
+  EXPECT_TRUE(
+      std::ranges::equal(layout->elements, semantics, {}, &VertexElementConversion::semantic));
   EXPECT_TRUE(layout->direct[0]);
   EXPECT_EQ(tracker.GetShaderVertexLayout(shader, 0, 0, {16, 4, 8}), layout);
   EXPECT_EQ(tracker.GetShaderVertexLayout(shader, 0, 0, {20, 4, 8})->source_stride[0], 20u);

@@ -79,6 +79,10 @@ class LibraryScene {
             mul r1.xyz, r0, view_scale
             mad r0.xyz, r0.w, view_offset, r1
             mov o0, r0)"),
+        twin("transformed", vertex_header + R"(dp4 o0.x, v0, guest0
+            dp4 o0.y, v0, guest1
+            dp4 o0.z, v0, guest2
+            dp4 o0.w, v0, guest3)"),
         twin("unmapped", vertex_header + "mova a0.x, v0.z\n add o0, v0, guest0[a0.x]"),
         twin("color", R"(ps_3_0
             def c200, 1, 0, -1, 0.5
@@ -90,6 +94,13 @@ class LibraryScene {
             dcl_2d s0
             texld r0, v0, s0
             mul oC0, r0, guest3)"),
+        twin("two textures", R"(ps_3_0
+            dcl_texcoord0 v0.xy
+            dcl_2d s0
+            dcl_2d s1
+            texld r1, v0, s0
+            texld r0, v0, s1
+            mad oC0, r0, guest3, r1)"),
         twin("literal", "ps_3_0\n mov oC0, guest255"),
         twin("support", R"(ps_3_0
             def c200, 0.1, 16, 0, 0

@@ -101,10 +101,11 @@ class Stages {
     if (parts.pixel_shader) pixel_inputs = parts.pixel_shader->program.inputs;
     const model3::Program& vertex = parts.vertex_shader.program;
     Add(VK_SHADER_STAGE_VERTEX_BIT, vertex,
-        model3::TranslateVertexShader(vertex, inputs, pixel_inputs, NextOptions()));
+        model3::TranslateVertexShader(vertex, inputs, pixel_inputs));
     if (!parts.pixel_shader) return;
     const model3::Program& pixel = parts.pixel_shader->program;
-    Add(VK_SHADER_STAGE_FRAGMENT_BIT, pixel, model3::TranslatePixelShader(pixel, NextOptions()));
+    Add(VK_SHADER_STAGE_FRAGMENT_BIT, pixel,
+        model3::TranslatePixelShader(pixel, shape_.bindings.size()));
   }
   ~Stages() {
     for (const auto& stage : infos_) vkDestroyShaderModule(vulkan_, stage.module, nullptr);
@@ -115,11 +116,6 @@ class Stages {
   const std::vector<VkPipelineShaderStageCreateInfo>& infos() const { return infos_; }
 
  private:
-  shader::Options NextOptions() const {
-    return {.first_binding = static_cast<uint32_t>(shape_.bindings.size()),
-            .keeps_special_floats = vulkan_.abilities().keeps_special_floats};
-  }
-
   void Add(VkShaderStageFlagBits stage, const model3::Program& program,
            const std::vector<uint32_t>& spirv) {
     const auto bind = [&](VkDescriptorType type) { shape_.bindings.push_back({type, stage}); };

@@ -2,7 +2,7 @@
 
 #include <atomic>
 
-#include "d3d9/hooks/dma_diagnostics.h"
+#include "d3d9/renderer/diagnostics/dma_diagnostics.h"
 #include "d3d9/renderer/flags.h"
 #include "d3d9/resources/resource_tracker.h"
 #include "d3d9/timing.h"

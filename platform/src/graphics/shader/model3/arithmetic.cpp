@@ -41,9 +41,9 @@ Id Arithmetic::Result() {
     case Opcode::kFrc:
       return Call(GLSLstd450Fract, Source(0));
     case Opcode::kMin:
-      return Call(GLSLstd450NMin, Source(0), Source(1));
+      return Call(GLSLstd450FMin, Source(0), Source(1));
     case Opcode::kMax:
-      return Call(GLSLstd450NMax, Source(0), Source(1));
+      return Call(GLSLstd450FMax, Source(0), Source(1));
     case Opcode::kSgn:
       return Call(GLSLstd450FSign, Source(0));
     case Opcode::kSlt:
@@ -58,8 +58,10 @@ Id Arithmetic::Result() {
       return b_.Emit(Op::OpConvertFToS, b_.Int(4),
                      {Call(GLSLstd450Floor, Apply(Op::OpFAdd, Source(0), Number(0.5f)))});
 
-    case Opcode::kRcp:
-      return Finite(Apply(Op::OpFDiv, Number(1), ScalarSource(0)));
+    case Opcode::kRcp: {
+      const Id value = ScalarSource(0);
+      return UnlessZero(value, Apply(Op::OpFDiv, Number(1), value), FLT_MAX);
+    }
     case Opcode::kRsq:
       return ReciprocalRoot(Call(GLSLstd450FAbs, ScalarSource(0)));
     case Opcode::kExp:
@@ -127,8 +129,9 @@ Id Arithmetic::Choose(Id condition, Id when_true, Id when_false) {
   return b_.Emit(Op::OpSelect, vector_, {condition, when_true, when_false});
 }
 
-Id Arithmetic::Finite(Id value) {
-  return b_.Glsl(GLSLstd450FClamp, vector_, {value, Number(-FLT_MAX), Number(FLT_MAX)});
+Id Arithmetic::UnlessZero(Id value, Id result, float limit) {
+  const Id is_zero = Test(Op::OpFOrdLessThan, Call(GLSLstd450FAbs, value), Number(FLT_MIN));
+  return Choose(is_zero, Number(limit), result);
 }
 
 Id Arithmetic::Dot(Id a, Id b, uint32_t components) {
@@ -141,11 +144,11 @@ Id Arithmetic::Dot(Id a, Id b, uint32_t components) {
 }
 
 Id Arithmetic::ReciprocalRoot(Id value) {
-  return Call(GLSLstd450FMin, Call(GLSLstd450InverseSqrt, value), Number(FLT_MAX));
+  return UnlessZero(value, Call(GLSLstd450InverseSqrt, value), FLT_MAX);
 }
 
 Id Arithmetic::Logarithm(Id value) {
-  return Call(GLSLstd450FMax, Call(GLSLstd450Log2, Call(GLSLstd450FAbs, value)), Number(-FLT_MAX));
+  return UnlessZero(value, Call(GLSLstd450Log2, Call(GLSLstd450FAbs, value)), -FLT_MAX);
 }
 
 Id Arithmetic::Power(Id base, Id exponent) {

@@ -1,7 +1,8 @@
 // The instructions that give a value.
 //
-// As documented, reciprocals and logarithms end at the largest finite number: shaders multiply them
-// by 0 and count on 0.
+// As documented, the reciprocal and the logarithm of 0 are the largest finite numbers: shaders
+// multiply them by 0 and count on 0. Nothing is promised of infinities, so the driver need not heed
+// them, which would double the time of arithmetic on a software driver.
 #pragma once
 
 #include "shader/model3/registers.h"
@@ -30,7 +31,7 @@ class Arithmetic {
   Id Test(spv::Op comparison, Id a, Id b) { return b_.Emit(comparison, b_.Bool(4), {a, b}); }
   Id Choose(Id condition, Id when_true, Id when_false);
 
-  Id Finite(Id value);
+  Id UnlessZero(Id value, Id result, float limit);
   Id Dot(Id a, Id b, uint32_t components);
   Id ReciprocalRoot(Id value);
   Id Logarithm(Id value);

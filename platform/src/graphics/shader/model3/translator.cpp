@@ -20,7 +20,7 @@ bool HasRegister(std::span<const Varying> varyings, uint32_t number) {
 // The entry point: fills the registers, calls the shader, and hands its outputs on.
 class Module {
  public:
-  Module(const Program& program, const Options& options);
+  Module(const Program& program, uint32_t first_binding);
 
   void LoadVertex(const VertexInputs& inputs);
   void LoadPixel();
@@ -54,15 +54,11 @@ class Module {
   const Id main_ = b_.NewId();
 };
 
-Module::Module(const Program& program, const Options& options)
+Module::Module(const Program& program, uint32_t first_binding)
     : program_(program),
-      registers_(b_, program, options.first_binding),
+      registers_(b_, program, first_binding),
       body_(EmitRoutines(b_, program, registers_)) {
   b_.Capability(spv::Capability::Shader);
-  if (options.keeps_special_floats) {
-    b_.Capability(spv::Capability::SignedZeroInfNanPreserve);
-    b_.ExecutionMode(spv::ExecutionMode::SignedZeroInfNanPreserve, {32});
-  }
   b_.BeginFunction(main_);
   registers_.Clear();
 }
@@ -163,17 +159,16 @@ Words Module::Finish(spv::ExecutionModel model) {
 }  // namespace
 
 std::vector<uint32_t> TranslateVertexShader(const Program& program, const VertexInputs& inputs,
-                                            std::span<const Varying> pixel_inputs,
-                                            const Options& options) {
-  Module writer(program, options);
+                                            std::span<const Varying> pixel_inputs) {
+  Module writer(program, 0);
   writer.LoadVertex(inputs);
   writer.Run();
   writer.StoreVertex(pixel_inputs);
   return writer.Finish(spv::ExecutionModel::Vertex);
 }
 
-std::vector<uint32_t> TranslatePixelShader(const Program& program, const Options& options) {
-  Module writer(program, options);
+std::vector<uint32_t> TranslatePixelShader(const Program& program, uint32_t first_binding) {
+  Module writer(program, first_binding);
   writer.LoadPixel();
   writer.Run();
   writer.StorePixel();

@@ -3,7 +3,8 @@
 // Direct3D 9 links by semantics when it draws, so a vertex shader is translated for the vertices
 // that it reads and the pixel shader that it feeds. Where a translated shader expects things:
 //
-// - Its descriptors are those of set 0 from `first_binding` on: the constants if it reads any, then
+// - Its descriptors are those of set 0, the pixel shader's from `first_binding` on: the constants
+// if it reads any, then
 //   an image and a sampler for each of Program::samplers.
 // - An input travels in the location that has its register's number. What nothing provides reads
 //   (0, 0, 0, 1). Colour output n is location n.
@@ -23,8 +24,7 @@ namespace platform::shader::model3 {
 using VertexInputs = std::array<ComponentType, kVertexInputs>;
 
 std::vector<uint32_t> TranslateVertexShader(const Program& program, const VertexInputs& inputs,
-                                            std::span<const Varying> pixel_inputs,
-                                            const Options& options);
-std::vector<uint32_t> TranslatePixelShader(const Program& program, const Options& options);
+                                            std::span<const Varying> pixel_inputs);
+std::vector<uint32_t> TranslatePixelShader(const Program& program, uint32_t first_binding);
 
 }  // namespace platform::shader::model3

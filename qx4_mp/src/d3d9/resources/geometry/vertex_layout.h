@@ -31,12 +31,21 @@ struct HostVertexFormat {
 
 std::optional<HostVertexFormat> MapVertexFormat(GuestVertexFormat guest);
 
+// By which a shader finds its input.
+struct VertexSemantic {
+  uint8_t usage;
+  uint8_t index;
+
+  bool operator==(const VertexSemantic&) const = default;
+};
+
 struct VertexElementConversion {
   uint32_t stream;
   uint32_t source_offset;
   uint32_t host_offset;
   GuestVertexFormat guest;
   HostVertexFormat host;
+  VertexSemantic semantic;
 };
 
 std::array<float, 4> DecodeVertexElement(const VertexElementConversion& element,

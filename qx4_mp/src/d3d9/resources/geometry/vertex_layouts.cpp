@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <span>
+#include <utility>
 #include <vector>
 
 #include "d3d9/resources/slot_table.h"
@@ -16,15 +17,10 @@ namespace {
 constexpr uint32_t kMaxElements = 64;
 constexpr uint32_t kFetchConstantOfStream0 = 95;  // the others count down from it
 
-struct Semantic {
-  uint8_t usage;
-  uint8_t index;
-};
-
 // Microcode does not say what it fetches. The cached shaders were translated with the same guesses.
 class SemanticGuesser {
  public:
-  Semantic Next(xenos::TextureFormat format) {
+  VertexSemantic Next(xenos::TextureFormat format) {
     using enum xenos::TextureFormat;
     constexpr uint8_t kDirections[] = {D3DDECLUSAGE_NORMAL, D3DDECLUSAGE_TANGENT,
                                        D3DDECLUSAGE_BINORMAL};
@@ -51,20 +47,18 @@ const VertexLayout* IfTranslated(const VertexLayout& layout) {
 // Host elements lie one behind the other, in the order in which they are added.
 class VertexLayouts::Builder {
  public:
-  size_t size() const { return declared_.size(); }
+  size_t size() const { return layout_.elements.size(); }
   void SetSourceStride(uint32_t stream, uint32_t stride) { layout_.source_stride[stream] = stride; }
 
   // False when the host has nothing for the format.
-  bool Add(uint32_t stream, uint32_t offset, GuestVertexFormat guest, Semantic semantic) {
+  bool Add(uint32_t stream, uint32_t offset, GuestVertexFormat guest, VertexSemantic semantic) {
     const std::optional<HostVertexFormat> host = MapVertexFormat(guest);
     if (!host) return false;
     const uint32_t host_offset = layout_.host_stride[stream];
-    layout_.elements.push_back({stream, offset, host_offset, guest, *host});
+    layout_.elements.push_back({stream, offset, host_offset, guest, *host, semantic});
     layout_.host_stride[stream] += host->host_size;
     layout_.direct[stream] &= !host->convert && host_offset == offset;
     layout_.stream_count = std::max(layout_.stream_count, stream + 1);
-    declared_.push_back({static_cast<WORD>(stream), static_cast<WORD>(host_offset), host->type,
-                         D3DDECLMETHOD_DEFAULT, semantic.usage, semantic.index});
     return true;
   }
 
@@ -73,8 +67,15 @@ class VertexLayouts::Builder {
       layout_.direct[i] &= layout_.host_stride[i] == layout_.source_stride[i];
     }
     layout_.layout_hash = layout_.Hash();
-    declared_.push_back(D3DDECL_END());
-    if (FAILED(device.CreateVertexDeclaration(declared_.data(),
+
+    std::vector<D3DVERTEXELEMENT9> declared;
+    for (const VertexElementConversion& element : layout_.elements) {
+      declared.push_back({static_cast<WORD>(element.stream), static_cast<WORD>(element.host_offset),
+                          element.host.type, D3DDECLMETHOD_DEFAULT, element.semantic.usage,
+                          element.semantic.index});
+    }
+    declared.push_back(D3DDECL_END());
+    if (FAILED(device.CreateVertexDeclaration(declared.data(),
                                               layout_.declaration.ReleaseAndGetAddressOf()))) {
       ZUB_ERROR(Gpu, "qx4_d3d9: {}CreateVertexDeclaration failed ({} elements)", origin,
                 layout_.elements.size());
@@ -84,7 +85,6 @@ class VertexLayouts::Builder {
 
  private:
   VertexLayout layout_;
-  std::vector<D3DVERTEXELEMENT9> declared_;
 };
 
 const VertexLayout* VertexLayouts::OfDeclaration(uint32_t address, const StreamStrides& strides) {

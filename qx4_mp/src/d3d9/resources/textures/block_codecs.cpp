@@ -1,6 +1,7 @@
 #include "d3d9/resources/textures/block_codecs.h"
 
 #include <algorithm>
+#include <cstdlib>
 #include <cstring>
 
 #include "d3d9/resources/textures/texel_swizzle.h"

@@ -1,4 +1,4 @@
-#include "d3d9/hooks/dma_diagnostics.h"
+#include "diagnostics/dma_diagnostics.h"
 
 #include <algorithm>
 #include <array>
