@@ -4,6 +4,7 @@
 #include <SDL3/SDL_init.h>
 
 #include <algorithm>
+#include <string>
 
 #include "zub/core/flags.h"
 #include "zub/core/log.h"
@@ -53,8 +54,9 @@ bool SDLAudioDriver::Initialize() {
 
   // Before it is opened: afterwards a device claims as many channels as it was asked for.
   SDL_AudioSpec device;
+  std::optional<std::string> format_error;
   if (!SDL_GetAudioDeviceFormat(SDL_AUDIO_DEVICE_DEFAULT_PLAYBACK, &device, nullptr)) {
-    ZUB_WARN(Apu, "SDL_GetAudioDeviceFormat() failed: {}", SDL_GetError());
+    format_error = SDL_GetError();
   } else if (device.channels == kStereo) {
     channels_ = kStereo;
   }
@@ -66,6 +68,8 @@ bool SDLAudioDriver::Initialize() {
     ZUB_ERROR(Apu, "SDL_OpenAudioDeviceStream() failed: {}", SDL_GetError());
     return false;
   }
+  // Only now: without any device, the message above has said all.
+  if (format_error) ZUB_WARN(Apu, "SDL_GetAudioDeviceFormat() failed: {}", *format_error);
   const SDL_AudioDeviceID id = SDL_GetAudioStreamDevice(stream_);
   if (!id) {
     ZUB_ERROR(Apu, "SDL_GetAudioStreamDevice() failed: {}", SDL_GetError());
