@@ -90,7 +90,6 @@ X_RESULT MnkInputDriver::GetState(uint32_t user, X_INPUT_STATE* state) {
     keys_.EndPoll();
     ++packet_number_;
   } else {
-    // Whoever has the input keeps the releases of the keys, too.
     ReleaseKeys();
     ClearMenuPointer();
   }
@@ -120,7 +119,9 @@ XINPUT_GAMEPAD MnkInputDriver::PollMouseLook() {
 
 // The keyboard.
 
+// The host's dialogs let all events through: what is typed into them is not for the title.
 void MnkInputDriver::OnKeyDown(ui::KeyEvent& event) {
+  if (!IsInputActive()) return;
   const std::lock_guard lock(state_mutex_);
   if (!has_focus_) return;
   keys_.FollowBindings();
@@ -183,15 +184,17 @@ void MnkInputDriver::HandleEscape() {
 void MnkInputDriver::ReleaseKeys() {
   keys_.ReleaseAll();
   menu_.OnClickEnd();
+  menu_.CancelSteering();
   start_is_due_ = escape_start_latch_ = false;
 }
 
 // The mouse.
 
 void MnkInputDriver::OnMouseDown(ui::MouseEvent& event) {
+  if (!FLAGS(mnk_mode) || !IsInputActive()) return;
   const POINT position = {event.x, event.y};
   const std::lock_guard lock(state_mutex_);
-  if (!FLAGS(mnk_mode) || !has_focus_) return;
+  if (!has_focus_) return;
   if (!mouse_look_engaged_) {
     cursor_->NotePosition(position);
     menu_.pointer().OnCursorAt(position, {});
