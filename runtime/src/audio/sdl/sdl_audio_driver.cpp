@@ -41,12 +41,14 @@ SDLAudioDriver::~SDLAudioDriver() {
   if (stream_) SDL_DestroyAudioStream(stream_);
 }
 
-bool SDLAudioDriver::Initialize() {
+bool SDLAudioDriver::Initialize(int32_t queued_frames) {
   SDL_SetHintWithPriority(SDL_HINT_TIMER_RESOLUTION, "0", SDL_HINT_OVERRIDE);
   SDL_SetHint(SDL_HINT_AUDIO_CATEGORY, "playback");
   SDL_SetAppMetadataProperty(SDL_PROP_APP_METADATA_NAME_STRING, "quorvyn");
-  // What the device takes at once must be less than what a client may render ahead.
-  SDL_SetHint(SDL_HINT_AUDIO_DEVICE_SAMPLE_FRAMES, "512");
+  // The device takes at most half of what a client may render ahead. Less than 1,024 samples leave
+  // a sound server too little in hand on a busy machine.
+  SDL_SetHint(SDL_HINT_AUDIO_DEVICE_SAMPLE_FRAMES,
+              queued_frames * AudioFrame::kSamples / 2 < 1024 ? "512" : "1024");
   if (!subsystem_.emplace(SDL_INIT_AUDIO).is_running()) {
     ZUB_ERROR(Apu, "SDL_InitSubSystem(SDL_INIT_AUDIO) failed: {}", SDL_GetError());
     return false;
