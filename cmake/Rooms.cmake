@@ -53,6 +53,12 @@ function(zub_room name)
   endif()
 endfunction()
 
+# zub_bring_room(<name> <room>): whoever links the first room gets the second with it, and does not
+# name it again.
+function(zub_bring_room name room)
+  target_link_libraries(${name} PUBLIC ${room} INTERFACE $<TARGET_OBJECTS:${room}>)
+endfunction()
+
 # zub_guest_code(<name>): a room of recompiled functions. Guests loop through tail calls, which only
 # optimised code turns into jumps; and what they do to their own memory is no sanitizer's business.
 # The vectorizer would pack the four bytes that a compare writes into one word, with twice the work.

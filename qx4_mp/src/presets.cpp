@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <string>
 
+#include "overrides/internal_resolution.h"
 #include "platform/process.h"
 #include "platform/threads.h"
 #include "qx4_mp_app.h"
@@ -16,25 +17,8 @@ ZUB_FLAG_BOOL(qx4_gamma_render_target_as_unorm16, false, "GPU",
               "QX4 workaround: use Quorvyn's UNORM16 gamma render target path instead of host sRGB "
               "gamma render targets")
     .lifecycle(Lifecycle::kInitOnly);
-ZUB_FLAG_BOOL(qx4_internal_resolution_patch, true, "QX4",
-              "Override QX4's internal HD render resolution")
-    .lifecycle(Lifecycle::kRequiresRestart);
-ZUB_FLAG_UINT32(qx4_internal_resolution_width, 1920, "QX4", "QX4 internal render width")
-    .range(640, 4095)
-    .lifecycle(Lifecycle::kRequiresRestart);
-ZUB_FLAG_UINT32(qx4_internal_resolution_height, 1080, "QX4", "QX4 internal render height")
-    .range(480, 4095)
-    .lifecycle(Lifecycle::kRequiresRestart);
-ZUB_FLAG_BOOL(qx4_internal_resolution_auto_draw_scale, true, "QX4",
-              "Use Quorvyn draw-resolution scaling for requested resolutions that are integer "
-              "multiples of the native 720p frontbuffer")
-    .lifecycle(Lifecycle::kRequiresRestart);
 
 namespace {
-
-// The game's own picture.
-constexpr uint32_t kNativeWidth = 1280;
-constexpr uint32_t kNativeHeight = 720;
 
 struct FlagValue {
   const char* name;
@@ -104,19 +88,11 @@ void Qx4MpApp::MirrorGammaRenderTargetFlag() {
 
 void Qx4MpApp::ConfigureQx4VideoMode() {
   if (!FLAGS(qx4_internal_resolution_patch)) return;
-  const uint32_t width = std::clamp(FLAGS(qx4_internal_resolution_width), 640u, 4095u);
-  const uint32_t height = std::clamp(FLAGS(qx4_internal_resolution_height), 480u, 4095u);
+  const auto [output, guest] = qx4::ChosenResolution();
+  const uint32_t scale_x = output.width / guest.width;
+  const uint32_t scale_y = output.height / guest.height;
 
-  // Whole multiples of the game's own picture are drawn as that picture, scaled.
-  const bool is_scaled = FLAGS(qx4_internal_resolution_auto_draw_scale) &&
-                         width % kNativeWidth == 0 && height % kNativeHeight == 0 &&
-                         width >= 2 * kNativeWidth && height >= 2 * kNativeHeight;
-  const uint32_t guest_width = is_scaled ? kNativeWidth : width;
-  const uint32_t guest_height = is_scaled ? kNativeHeight : height;
-  const uint32_t scale_x = width / guest_width;
-  const uint32_t scale_y = height / guest_height;
-
-  if (guest_width != kNativeWidth || guest_height != kNativeHeight) {
+  if (guest != qx4::kNativeSize) {
     SetQx4ConfigFlag("qx4_force_screen_filter_quads_off", "true");
     if (!zub::cvar::IsFlagNonDefault("qx4_force_glow_off")) {
       SetQx4ConfigFlag("qx4_force_glow_off", "true");
@@ -127,15 +103,15 @@ void Qx4MpApp::ConfigureQx4VideoMode() {
   SetQx4ConfigFlag("draw_resolution_scale_x", std::to_string(scale_x));
   SetQx4ConfigFlag("draw_resolution_scale_y", std::to_string(scale_y));
   if (!IsAnyNonDefault({"video_mode_width", "window_width", "resolution"})) {
-    SetQx4ConfigFlag("video_mode_width", std::to_string(width));
+    SetQx4ConfigFlag("video_mode_width", std::to_string(output.width));
   }
   if (!IsAnyNonDefault({"video_mode_height", "window_height", "resolution"})) {
-    SetQx4ConfigFlag("video_mode_height", std::to_string(height));
+    SetQx4ConfigFlag("video_mode_height", std::to_string(output.height));
   }
   ZUB_INFO(Core,
            "QX4 MP: internal resolution patch configured for {}x{} guest, {}x{} output, {}x{} draw "
            "scale",
-           guest_width, guest_height, width, height, scale_x, scale_y);
+           guest.width, guest.height, output.width, output.height, scale_x, scale_y);
 }
 
 void Qx4MpApp::ConfigureQx4Performance() {

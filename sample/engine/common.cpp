@@ -11,6 +11,7 @@
 #include "engine/sound.h"
 #include "engine/system.h"
 #include "engine/zones.h"
+#include "instrumentation/instrumentation.h"
 #include "sample/data.h"
 #include "zub/guest/host_services.h"
 
@@ -131,10 +132,14 @@ float Com_FrameSeconds() { return state->frame_seconds; }
 
 int32_t Sys_Main_body() {
   const char* const command_line = Sys_GetCommandLine();
-  Try(state->main_jump, [&] {
+  qx4::LogCommandLine(cpu.memory, AddressOf(command_line));
+  const int32_t error = Try(state->main_jump, [&] {
+    qx4::LogCallingComInit(cpu.memory, AddressOf(command_line));
     Com_Init(command_line);
+    qx4::LogEnteringFrameLoop();
     for (;;) Com_Frame();
   });
+  qx4::LogMainLeaving(error);
   return 0;
 }
 
@@ -142,9 +147,16 @@ const char* Sys_GetCommandLine_body() { return *At<Ptr<const char>>(kCommandLine
 
 void Com_Init_body(const char* command_line) {
   state->is_initializing = true;
-  const int32_t error = Try(state->init_jump, [&] { Initialize(command_line); });
+  const int32_t error = Try(state->init_jump, [&] {
+    Initialize(command_line);
+    qx4::LogComInitTryBlockReturned();
+  });
   state->is_initializing = false;
-  if (error) Sys_VerboseError(__FILE_NAME__, __LINE__, error, "the start failed: %s", state->error);
+  if (error) {
+    qx4::LogComInitCaught(error);
+    Sys_VerboseError(__FILE_NAME__, __LINE__, error, "the start failed: %s", state->error);
+  }
+  qx4::LogComInitReturning();
 }
 
 void Com_Frame_body() {

@@ -1,11 +1,14 @@
 // What happens to the scene on its way to the display. The title can switch off each effect, by its
 // variable or by skipping its functions.
 
+#include <utility>
+
 #include "engine/common.h"
 #include "engine/drawing.h"
 #include "engine/dvars.h"
 #include "engine/renderer.h"
 #include "engine/zones.h"
+#include "instrumentation/instrumentation.h"
 
 namespace sample {
 
@@ -94,6 +97,12 @@ Filter* Graded() {
                       {{saturation, -2 * curve, 3 * curve, 1 - curve}, tint}});
 }
 
+void FilterGlow(const Filter* filter, const PixelRect* viewport) {
+  const bool outer_mark = std::exchange(qx4::InQx4GlowFilterPass, true);
+  RB_Filter(filter, viewport);
+  qx4::InQx4GlowFilterPass = outer_mark;
+}
+
 void DarkenEdges() {
   constexpr float kWidth = 70;
   constexpr uint32_t kShade = 0x50000000;
@@ -142,6 +151,7 @@ void RB_ColoredFilter_body(const Filter* filter, uint32_t color, const PixelRect
 }
 
 void RB_Filter_body(const Filter* filter, const PixelRect* viewport) {
+  if (qx4::FiltersFullScreen(qx4::InQx4GlowFilterPass)) return RB_FullScreenFilter(filter, kWhite);
   RB_ColoredFilter(filter, kWhite, viewport);
 }
 
@@ -154,7 +164,11 @@ void RB_FilterChain_body(const Texture* image, float radius) {
   } passes[] = {{Average(image, {near, 0, radius, 0}), &state->scratch},
                 {Average(&state->scratch, {0, near, 0, radius}), image}};
   for (const auto& pass : passes) {
-    RB_FilterInViewport(pass.filter, WholeTarget(), kWhite);
+    if (qx4::FiltersFullScreen(qx4::InQx4GlowFilterLoop)) {
+      RB_FullScreenFilter(pass.filter, kWhite);
+    } else {
+      RB_FilterInViewport(pass.filter, WholeTarget(), kWhite);
+    }
     ResolveInto(pass.result);
   }
 }
@@ -167,14 +181,18 @@ void RB_MakeGlowImage_body() {
 }
 
 void RB_ExtractGlow_body() {
-  RB_Filter(Shrunk(kGlowThreshold), WholeTarget());
+  FilterGlow(Shrunk(kGlowThreshold), WholeTarget());
   ResolveInto(&state->glow);
 }
 
-void RB_BlurGlow_body() { RB_FilterChain(&state->glow, 2.4f); }
+void RB_BlurGlow_body() {
+  const bool outer_mark = std::exchange(qx4::InQx4GlowFilterLoop, true);
+  RB_FilterChain(&state->glow, 2.4f);
+  qx4::InQx4GlowFilterLoop = outer_mark;
+}
 
 void RB_ApplyGlow_body() {
-  RB_Filter(Blended(&state->glow, Blending::kAdditive), Local(kGlowViewport));
+  FilterGlow(Blended(&state->glow, Blending::kAdditive), Local(kGlowViewport));
 }
 
 void RB_DownsampleScene_body() {

@@ -7,6 +7,7 @@
 #include "engine/system.h"
 #include "game/arena.h"
 #include "game/match.h"
+#include "instrumentation/instrumentation.h"
 
 namespace sample {
 namespace {
@@ -57,6 +58,7 @@ void CG_DrawActive_body(uint32_t client) {
   Match_Draw();
   R_RenderScene(Local(is_in_match ? Match_View() : MenuView()));
   CG_Draw2D(client);
+  qx4::DrawFullScreenDebugOverlays(*cpu.registers, cpu.memory, client);
 }
 
 void CG_Draw2D_body(uint32_t client) {

@@ -28,11 +28,11 @@ struct State {
 };
 constexpr Global<State, Owner::kGameMenus> state;
 
-void AddHints(Menu* menu) {
-  Menu_AddButton(menu, 13, "Walk: W A S D, left stick");
-  Menu_AddButton(menu, 13.8f, "Look: mouse, right stick");
-  Menu_AddButton(menu, 14.6f, "Throw: click, right trigger");
-  Menu_AddButton(menu, 15.4f, "Menu: Escape, Start");
+void AddHints(Menu* menu, float row) {
+  Menu_AddButton(menu, row, "Walk: W A S D, left stick");
+  Menu_AddButton(menu, row + 0.8f, "Look: mouse, right stick");
+  Menu_AddButton(menu, row + 1.6f, "Throw: click, right trigger");
+  Menu_AddButton(menu, row + 2.4f, "Menu: Escape, Start");
 }
 
 void Fail(OnlineError error, const char* text) {
@@ -71,7 +71,7 @@ void GameMenus_Init() {
   Menu_AddButton(menu, 4, "Quit", UI_AskQuit);
   state->player_note = Menu_AddButton(menu, 5.5f, "");
   state->error_note = Menu_AddButton(menu, 6.3f, "");
-  AddHints(menu);
+  AddHints(menu, 13);
 
   menu = &state->join;
   Menu_Init(menu, "Join", 0, UI_Back);
@@ -83,8 +83,10 @@ void GameMenus_Init() {
   Menu_Init(menu, "Match", Menu::kOverMatch, UI_Back);
   Menu_AddButton(menu, 0, "Resume", UI_Back);
   Menu_AddButton(menu, 1, "Leave", UI_Leave);
-  state->players = Menu_AddList(menu, 3, Item::kOwnerDraw, kPlayersFeeder, 1, "");
-  AddHints(menu);
+  // The title also tries the pointer at one and a half times its height, and lists come first: any
+  // nearer to the buttons, this one would take the pointer from them.
+  state->players = Menu_AddList(menu, 6, Item::kOwnerDraw, kPlayersFeeder, 1, "");
+  AddHints(menu, 14.2f);
 
   UI_Open(&state->main);
 }

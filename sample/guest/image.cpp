@@ -5,12 +5,16 @@
 #include "contract/functions.h"
 #include "guest/functions.h"
 #include "host/setup.h"
+#include "instrumentation/instrumentation.h"
 
 namespace sample {
 
-#define FUNCTION_AT(address, symbol, name, ...) \
-  ZUB_GUEST_FUNCTION(symbol) { convention::Enter(name##_body, ctx, base); }
-#define FUNCTION(name, ...) FUNCTION_AT(, zub_##name, name)
+#define FUNCTION_AT(address, symbol, name, ...)                               \
+  ZUB_GUEST_FUNCTION(symbol) {                                                \
+    if (qx4::EntryCheckAt(address)(ctx, base) == qx4::Entry::kReturn) return; \
+    convention::Enter(name##_body, ctx, base);                                \
+  }
+#define FUNCTION(name, ...) FUNCTION_AT(name.address, zub_##name, name)
 #include "guest/functions.inc"
 #undef FUNCTION
 #undef FUNCTION_AT

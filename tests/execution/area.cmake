@@ -1,1 +1,1 @@
-zub_test(execution ROOMS ${ZUB_RUNTIME_ROOMS} sample)
+zub_test(execution ROOMS ${ZUB_ALL_ROOMS} sample)

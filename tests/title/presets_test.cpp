@@ -2,8 +2,8 @@
 
 #include <map>
 
+#include "instrumentation/workaround_flags.h"
 #include "qx4_mp_app.h"
-#include "workaround_flags.h"
 
 namespace {
 

@@ -15,10 +15,11 @@ namespace zub::graphics::d3d12 {
 namespace {
 
 namespace util = ui::d3d12::util;
+using util::RootParameter;
 
 constexpr uint32_t kDescriptorPageSize = 256;
 
-enum class Mode { kOff, kAuto, kDirectCopy, kShaderCopy };
+using Mode = NativePresent::Mode;
 constexpr std::string_view kModeNames[] = {"off", "auto", "direct_copy", "shader_copy"};
 
 std::string_view NameOf(Mode mode) { return kModeNames[static_cast<size_t>(mode)]; }
@@ -49,8 +50,8 @@ NativePresent::NativePresent(D3D12CommandProcessor& processor)
 
 bool NativePresent::Initialize() {
   const auto& provider = processor_.provider();
-  const auto signature =
-      CreateComputeRootSignature(provider, 2, {ComputeView::Uav(0), ComputeView::Srv(0)});
+  const auto signature = util::MakeRootSignature(
+      provider, {RootParameter::Constants(0, 2), RootParameter::Uav(0), RootParameter::Srv(0)});
   if (!signature) {
     ZUB_ERROR(Gpu, "Failed to create the QX4 native-present root signature");
     return false;
@@ -68,7 +69,7 @@ void NativePresent::OnSubmissionCompleted() {
 
 bool NativePresent::TryPresent(const Swap& swap, ID3D12Resource* output, GammaRampKind gamma,
                                bool use_fxaa) {
-  const Mode mode = ReadMode();
+  const Mode mode = mode_.Get(ReadMode);
   if (mode == Mode::kOff) return false;
   const bool logs = FLAGS(qx4_native_present_log);
   const auto [width, height] = swap.output_size;
@@ -131,7 +132,7 @@ bool NativePresent::TryPresent(const Swap& swap, ID3D12Resource* output, GammaRa
 
 std::optional<DescriptorRun> NativePresent::TryAllocateGammaDescriptors(const Swap& swap,
                                                                         GammaRampKind gamma) {
-  const Mode mode = ReadMode();
+  const Mode mode = mode_.Get(ReadMode);
   if (mode == Mode::kOff || !FLAGS(qx4_native_present_gamma_descriptors)) return std::nullopt;
   const auto descriptors = AllocateDescriptors(3);
   if (descriptors && FLAGS(qx4_native_present_log) && gamma_descriptors_.Next()) {

@@ -1,4 +1,4 @@
-#include "workaround_flags.h"
+#include "instrumentation/workaround_flags.h"
 
 ZUB_FLAG_BOOL(qx4_debug_hud, false, "QX4",
               "Show QX4 built-in debug HUD, text, and performance overlays");
