@@ -83,7 +83,6 @@ X_RESULT MnkInputDriver::GetState(uint32_t user, X_INPUT_STATE* state) {
 
   XINPUT_GAMEPAD pad{};
   if (listens) {
-    keys_.FollowBindings();
     pad = mouse_look_engaged_ ? PollMouseLook() : PollMenu();
     pad.wButtons |= keys_.Buttons();
     if (std::exchange(start_is_due_, false)) pad.wButtons |= XINPUT_GAMEPAD_START;
@@ -124,7 +123,6 @@ void MnkInputDriver::OnKeyDown(ui::KeyEvent& event) {
   if (!IsInputActive()) return;
   const std::lock_guard lock(state_mutex_);
   if (!has_focus_) return;
-  keys_.FollowBindings();
   const uint16_t key = event.key_code;
   if (FLAGS(mnk_mode) && key == VK_ESCAPE && keys_.IsBound(key, Control::kStart)) {
     HandleEscape();
