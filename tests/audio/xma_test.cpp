@@ -141,10 +141,35 @@ TEST_F(Xma, AFullRingWaitsAndAResetForgetsTheStream) {
   EXPECT_EQ(voice.DecodeAll(), Decode(packets, {.channels = 2}));
 }
 
-TEST_F(Xma, DamageEndsTheStep) {
+TEST_F(Xma, AFrameWithBitsToSpareIsHeardAllTheSame) {
   std::vector<Bits> frames = MakeFrames(kMono, 3);
-  frames[1].resize(60);
-  for (int i = 0; i < 15; ++i) frames[1][i] = 60 >> (14 - i) & 1;
+  const Samples expected = Decode(Pack(frames).packets);
+  const size_t length = frames[1].size() + 21;
+  frames[1].resize(length);
+  for (int i = 0; i < 15; ++i) frames[1][i] = length >> (14 - i) & 1;
+  EXPECT_EQ(Decode(Pack(frames).packets), expected);
+}
+
+TEST_F(Xma, TheGuestsChangesSurviveAChangeThatWasOvertaken) {
+  XmaVoice voice(*this, {});
+  voice.Call("XMASetInputBuffer0Valid");
+  int tries = 0;
+  voice.record->Change([&](XmaContextData& data) {
+    data.input_buffer_0_valid = false;
+    data.input_buffer_1_packet_count = 7;
+    if (++tries == 1) voice.Call("XMASetOutputBufferValid");
+    if (tries == 2) voice.Call("XMASetInputBuffer0Valid");
+    if (tries == 2) voice.record->Change([](XmaContextData& other) { other.is_stereo = true; });
+  });
+  const XmaContextData data = voice.record->Load();
+  EXPECT_EQ(data.input_buffer_1_packet_count, 7u);
+  EXPECT_TRUE(data.input_buffer_0_valid && data.output_buffer_valid && data.is_stereo);
+}
+
+TEST_F(Xma, DamageEndsTheStep) {
+  constexpr size_t kReservedBit = 27;
+  std::vector<Bits> frames = MakeFrames(kMono, 3);
+  frames[1][kReservedBit] = true;
   const xma_writer::Stream stream = Pack(frames);
   InstallFfmpegLog();
   EXPECT_EQ(Decode(stream.packets).size(), 2 * kFrameSamples);

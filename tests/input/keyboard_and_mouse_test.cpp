@@ -175,6 +175,53 @@ TEST_F(KeyboardAndMouse, OtherWindowsAndOverlaysGetThePointerAndGiveItBack) {
   EXPECT_TRUE(IsCaptured());
 }
 
+TEST_F(KeyboardAndMouse, WhatIsMeantForTheHostsDialogsDoesNotReachTheTitle) {
+  MoveTo(640, 360);
+  Poll();
+  Click(kLeft);
+  input_is_active = false;
+  Poll();
+  Click(kLeft);
+  Click(kRight);
+  Down('C', u'c');
+  input_is_active = true;
+  EXPECT_EQ(Polls(2), "..");
+  EXPECT_FALSE(IsCaptured());
+  EXPECT_FALSE(Keystroke());
+
+  // The pointer stays free for an overlay, also while it is beside it.
+  input->SetOverlayOpen(true);
+  Down('C', u'c');
+  Click(kRight);
+  EXPECT_FALSE(IsCapturedAfterPoll());
+}
+
+TEST_F(KeyboardAndMouse, TheHiddenCursorIsKeptFromTheEdges) {
+  Click(kRight);
+  Poll();
+  host_window().cursor_moved_to.reset();
+  MoveTo(600, 300);
+  Poll();
+  EXPECT_FALSE(host_window().cursor_moved_to);
+  MoveTo(300, 300);
+  Poll();
+  EXPECT_THAT(host_window().cursor_moved_to.value(), FieldsAre(640, 360));
+}
+
+TEST_F(KeyboardAndMouse, TheKeyboardIsOneWithoutThePadAndOnlyForItsUser) {
+  Set({{"mnk_mode", "false"}, {"mnk_user_index", "2"}});
+  const auto has = kernel.New<X_INPUT_CAPABILITIES>();
+  const auto key = kernel.New<X_INPUT_KEYSTROKE>();
+  EXPECT_EQ(kernel.CallHere("XamInputGetCapabilities", 2, 1, has), 1167u);
+  EXPECT_EQ(kernel.CallHere("XamInputGetCapabilities", 2, 2, has), 0u);
+  EXPECT_EQ(has->type, 2);
+  EXPECT_EQ(kernel.CallHere("XamInputGetState", 2, 0, 0), 1167u);
+  Down(VK_ESCAPE, 27);
+  EXPECT_EQ(kernel.CallHere("XamInputGetKeystroke", 1, 2, key), 1167u);
+  EXPECT_EQ(kernel.CallHere("XamInputGetKeystroke", 2, 2, key), 0u);
+  EXPECT_THAT(*key, FieldsAre(VK_ESCAPE, 27, 1, 2, 0));
+}
+
 TEST_F(KeyboardAndMouse, OnlyTheUIThreadCallsTheWindow) {
   Click(kRight);
   std::jthread([&] { Poll(); }).join();

@@ -107,9 +107,7 @@ TEST_P(Pads, AreIdleWhileTheHostHasTheInput) {
   EXPECT_EQ(State(1).gamepad.buttons, 0);
   console->input_is_active = true;
   EXPECT_EQ(State(1).gamepad.buttons, 0x4000);
-  if (GetParam() == std::string("sdl")) {
-    EXPECT_EQ(State(1).packet_number, packet + 2);
-  }
+  EXPECT_EQ(State(1).packet_number, packet + 2);
 }
 
 INSTANTIATE_TEST_SUITE_P(, Pads, testing::Values("sdl", "xinput"),

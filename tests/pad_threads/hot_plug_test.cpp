@@ -40,6 +40,7 @@ TEST_P(HotPlug, PadsKeysAndTheWindowComeAndGoWhileThreadsPoll) {
         }
         std::this_thread::sleep_for(std::chrono::microseconds(50));
       }
+      SDL_CleanupTLS();
     });
   }
 

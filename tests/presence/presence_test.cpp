@@ -117,6 +117,26 @@ TEST_F(Presence, AChatClientThatComesLaterOrAgainGetsTheLatest) {
   }
 }
 
+TEST_F(Presence, ItStartsOnceItIsOnAndHasAnIdAndAgainAfterItsEnd) {
+  cvar::SetFlagByName("discord_presence_enabled", "false");
+  presence.ResetToMenus();
+  cvar::SetFlagByName("discord_presence_enabled", "true");
+  cvar::SetFlagByName("discord_presence_app_id", "0");
+  presence.SetActiveMap("mp_mill");
+  presence.Shutdown();
+  EXPECT_THAT(log.Take(),
+              testing::ElementsAre("Discord presence disabled: discord_presence_app_id is 0"));
+
+  for (const char* id : {"7", "8"}) {
+    ChatClient chat;
+    cvar::SetFlagByName("discord_presence_app_id", id);
+    presence.SetSessionInfo(0, "", "", 0, 0);
+    EXPECT_EQ(chat.Accept()["client_id"], id);
+    EXPECT_EQ(chat.ReceiveLines(), "Map: Mill / Playing - 1/18 players");
+    presence.Shutdown();
+  }
+}
+
 TEST_F(Presence, RefusalsAreLogged) {
   ChatClient chat;
   presence.ResetToMenus();

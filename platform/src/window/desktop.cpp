@@ -520,6 +520,8 @@ std::unique_ptr<Desktop> Desktop::Open(std::string* error) {
   // Black windows need no graphics card.
   SDL_SetHint(SDL_HINT_FRAMEBUFFER_ACCELERATION, "0");
   TolerateLateWakeUps();
+  // SDL would take a hidden cursor that is centred again and again for a wish for relative mode.
+  SDL_SetHint(SDL_HINT_MOUSE_EMULATE_WARP_WITH_RELATIVE, "0");
   auto video = std::make_unique<SdlSubsystem>(SDL_INIT_VIDEO);
   if (!video->is_running()) {
     *error = SDL_GetError();

@@ -42,6 +42,9 @@ class AudioSystem : public system::IAudioSystem {
  protected:
   explicit AudioSystem(runtime::FunctionDispatcher* function_dispatcher);
 
+  // How many a client may render ahead.
+  int32_t queued_frames() const { return queued_frames_; }
+
   virtual X_STATUS CreateDriver(thread::Semaphore* client_semaphore,
                                 std::unique_ptr<AudioDriver>* out_driver) = 0;
 

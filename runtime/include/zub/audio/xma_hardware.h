@@ -4,6 +4,7 @@
 #include <array>
 #include <atomic>
 #include <bit>
+#include <bitset>
 #include <cstdint>
 
 #include "zub/core/endian.h"
@@ -72,16 +73,17 @@ class XmaContextRecord {
   // called again when it was overtaken, so it only assigns.
   template <class Assignments>
   void Change(Assignments change) {
-    for (bool overtaken = true; overtaken;) {
+    // A word is stored once: the guest may answer at once, as by refilling a used buffer.
+    for (std::bitset<kWords> stored; !stored.all();) {
       XmaContextData data = Load();
       const auto before = std::bit_cast<Words>(data);
       change(data);
       const auto after = std::bit_cast<Words>(data);
-      overtaken = false;
       for (size_t i = 0; i < before.size(); ++i) {
+        if (stored[i]) continue;
         uint32_t expected = ByteSwap(before[i]);
-        overtaken |=
-            after[i] != before[i] && !Word(i).compare_exchange_strong(expected, ByteSwap(after[i]));
+        stored[i] =
+            after[i] == before[i] || Word(i).compare_exchange_strong(expected, ByteSwap(after[i]));
       }
     }
   }
@@ -91,7 +93,8 @@ class XmaContextRecord {
   }
 
  private:
-  using Words = std::array<uint32_t, 16>;
+  static constexpr size_t kWords = 16;
+  using Words = std::array<uint32_t, kWords>;
 
   std::atomic_ref<uint32_t> Word(size_t index) const { return std::atomic_ref(words_[index]); }
 

@@ -4,6 +4,7 @@
 #include <SDL3/SDL_init.h>
 
 #include <algorithm>
+#include <string>
 
 #include "zub/core/flags.h"
 #include "zub/core/log.h"
@@ -40,12 +41,14 @@ SDLAudioDriver::~SDLAudioDriver() {
   if (stream_) SDL_DestroyAudioStream(stream_);
 }
 
-bool SDLAudioDriver::Initialize() {
+bool SDLAudioDriver::Initialize(int32_t queued_frames) {
   SDL_SetHintWithPriority(SDL_HINT_TIMER_RESOLUTION, "0", SDL_HINT_OVERRIDE);
   SDL_SetHint(SDL_HINT_AUDIO_CATEGORY, "playback");
   SDL_SetAppMetadataProperty(SDL_PROP_APP_METADATA_NAME_STRING, "quorvyn");
-  // What the device takes at once must be less than what a client may render ahead.
-  SDL_SetHint(SDL_HINT_AUDIO_DEVICE_SAMPLE_FRAMES, "512");
+  // The device takes at most half of what a client may render ahead. Less than 1,024 samples leave
+  // a sound server too little in hand on a busy machine.
+  SDL_SetHint(SDL_HINT_AUDIO_DEVICE_SAMPLE_FRAMES,
+              queued_frames * AudioFrame::kSamples / 2 < 1024 ? "512" : "1024");
   if (!subsystem_.emplace(SDL_INIT_AUDIO).is_running()) {
     ZUB_ERROR(Apu, "SDL_InitSubSystem(SDL_INIT_AUDIO) failed: {}", SDL_GetError());
     return false;
@@ -53,8 +56,9 @@ bool SDLAudioDriver::Initialize() {
 
   // Before it is opened: afterwards a device claims as many channels as it was asked for.
   SDL_AudioSpec device;
+  std::optional<std::string> format_error;
   if (!SDL_GetAudioDeviceFormat(SDL_AUDIO_DEVICE_DEFAULT_PLAYBACK, &device, nullptr)) {
-    ZUB_WARN(Apu, "SDL_GetAudioDeviceFormat() failed: {}", SDL_GetError());
+    format_error = SDL_GetError();
   } else if (device.channels == kStereo) {
     channels_ = kStereo;
   }
@@ -66,6 +70,8 @@ bool SDLAudioDriver::Initialize() {
     ZUB_ERROR(Apu, "SDL_OpenAudioDeviceStream() failed: {}", SDL_GetError());
     return false;
   }
+  // Only now: without any device, the message above has said all.
+  if (format_error) ZUB_WARN(Apu, "SDL_GetAudioDeviceFormat() failed: {}", *format_error);
   const SDL_AudioDeviceID id = SDL_GetAudioStreamDevice(stream_);
   if (!id) {
     ZUB_ERROR(Apu, "SDL_GetAudioStreamDevice() failed: {}", SDL_GetError());

@@ -25,7 +25,7 @@ class SDLAudioDriver final : public AudioDriver {
   ~SDLAudioDriver() override;
 
   // Logs why it fails.
-  bool Initialize();
+  bool Initialize(int32_t queued_frames);
   void SubmitFrame(const AudioFrame& frame, uint32_t guest_address) override;
 
  private:

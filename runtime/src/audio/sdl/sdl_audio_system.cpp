@@ -12,7 +12,7 @@ X_STATUS SDLAudioSystem::CreateDriver(thread::Semaphore* client_semaphore,
   // The first failure has said why, and the next try would only say it again.
   if (has_device_) {
     auto driver = std::make_unique<SDLAudioDriver>(client_semaphore);
-    has_device_ = driver->Initialize();
+    has_device_ = driver->Initialize(queued_frames());
     *out_driver = std::move(driver);
   }
   if (!has_device_) *out_driver = std::make_unique<SilentAudioDriver>(client_semaphore);

@@ -123,7 +123,13 @@ int XmaFrameDecoder::SendPacket(std::span<const uint8_t> packet) {
   // Without its last bit: no other frame follows here.
   Repack(packet, 8 + padding_start, length - 1);
   samples_[0][0] = std::bit_cast<float>(kNotWritten);
-  return avcodec_send_packet(context_, packet_);
+  const int result = avcodec_send_packet(context_, packet_);
+  // A frame with bits to spare is reported as damaged after all of it was decoded.
+  return HasSamples() ? 0 : result;
+}
+
+bool XmaFrameDecoder::HasSamples() const {
+  return std::bit_cast<uint32_t>(samples_[0][0]) != kNotWritten;
 }
 
 void XmaFrameDecoder::Repack(std::span<const uint8_t> bytes, size_t first_bit, size_t length) {
@@ -147,8 +153,7 @@ int XmaFrameDecoder::ReceiveFrame() {
   // Until the decoder has let go of the packet.
   int result;
   while ((result = avcodec_receive_frame(context_, frame_)) >= 0) av_frame_unref(frame_);
-  const bool is_written = std::bit_cast<uint32_t>(samples_[0][0]) != kNotWritten;
-  return result == AVERROR(EAGAIN) && is_written ? 0 : result;
+  return HasSamples() ? 0 : result;
 }
 
 void XmaFrameDecoder::Flush() { avcodec_flush_buffers(context_); }

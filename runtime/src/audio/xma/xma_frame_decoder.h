@@ -48,6 +48,7 @@ class XmaFrameDecoder {
 
   static int GetBuffer(AVCodecContext* context, AVFrame* frame, int flags);
   void Repack(std::span<const uint8_t> bytes, size_t first_bit, size_t length);
+  bool HasSamples() const;
 
   AVCodecContext* context_ = nullptr;
   AVPacket* packet_ = nullptr;

@@ -1,5 +1,6 @@
 #include "mnk/host_cursor.h"
 
+#include <cstdlib>
 #include <utility>
 
 #include "zub/ui/app_context.h"
@@ -48,6 +49,12 @@ std::optional<POINT> HostCursor::position() const {
   const bool within = position_.x >= 0 && position_.x < client_size_.cx && position_.y >= 0 &&
                       position_.y < client_size_.cy;
   return inside_ && within ? std::optional(position_) : std::nullopt;
+}
+
+bool HostCursor::IsNearCenter() const {
+  const auto is_near = [](LONG at, LONG size) { return std::abs(at - size / 2) <= size / 4; };
+  const std::lock_guard lock(mutex_);
+  return is_near(position_.x, client_size_.cx) && is_near(position_.y, client_size_.cy);
 }
 
 void HostCursor::Capture(bool captured) {

@@ -29,6 +29,7 @@ class HostCursor : public std::enable_shared_from_this<HostCursor> {
   SIZE client_size() const;
   // None while it is outside the client area.
   std::optional<POINT> position() const;
+  bool IsNearCenter() const;
   // A captured cursor is hidden and cannot leave the window.
   void Capture(bool captured);
   // These do not count as motion.

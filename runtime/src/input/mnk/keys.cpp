@@ -40,14 +40,16 @@ static_assert(std::size(kBindings) == static_cast<size_t>(Control::kCount));
 
 }  // namespace
 
-void Keys::FollowBindings() {
-  const uint32_t flag_changes = cvar::FlagChangeCount();
-  if (flag_changes == seen_flag_changes_) return;
-  seen_flag_changes_ = flag_changes;
-  for (const Binding& binding : kBindings) {
-    codes_[static_cast<size_t>(binding.control)] =
-        static_cast<uint8_t>(ui::KeyCodeFromName(cvar::GetFlagString(binding.flag)));
-  }
+uint8_t Keys::CodeOf(Control control) const {
+  const auto look_up = [] {
+    Codes codes;
+    for (const Binding& binding : kBindings) {
+      codes[static_cast<size_t>(binding.control)] =
+          static_cast<uint8_t>(ui::KeyCodeFromName(cvar::GetFlagString(binding.flag)));
+    }
+    return codes;
+  };
+  return codes_.Get(look_up)[static_cast<size_t>(control)];
 }
 
 void Keys::Press(uint16_t code) {

@@ -4,7 +4,8 @@
 #include <array>
 #include <bitset>
 #include <cstdint>
-#include <optional>
+
+#include "zub/core/flag_memo.h"
 
 namespace zub::input::mnk {
 
@@ -35,9 +36,6 @@ enum class Control {
 
 class Keys {
  public:
-  // Looks the bindings up again when a setting has changed. It takes the flag registry's lock.
-  void FollowBindings();
-
   template <class... Controls>
   bool IsBound(uint16_t code, Controls... controls) const {
     return code && ((code == CodeOf(controls)) || ...);
@@ -48,15 +46,17 @@ class Keys {
   void ReleaseAll() { held_ = tapped_ = {}; }
 
   // A key counts until the end of the poll after its press, however soon it was released.
-  bool IsDown(Control control) const { return held_[CodeOf(control)] || tapped_[CodeOf(control)]; }
+  bool IsDown(Control control) const { return (held_ | tapped_)[CodeOf(control)]; }
   uint16_t Buttons() const;
   void EndPoll() { tapped_ = {}; }
 
  private:
-  uint8_t CodeOf(Control control) const { return codes_[static_cast<size_t>(control)]; }
+  using Codes = std::array<uint8_t, static_cast<size_t>(Control::kCount)>;
 
-  std::array<uint8_t, static_cast<size_t>(Control::kCount)> codes_{};  // 0: not bound
-  std::optional<uint32_t> seen_flag_changes_;
+  // 0 when it is not bound. After a setting has changed, this takes the flag registry's lock.
+  uint8_t CodeOf(Control control) const;
+
+  mutable cvar::FlagMemo<Codes> codes_;
   std::bitset<256> held_;  // by virtual key
   std::bitset<256> tapped_;
 };

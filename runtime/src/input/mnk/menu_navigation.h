@@ -24,7 +24,7 @@ class MenuNavigation {
   void ResetMenuNavigation();
   // Another menu may be opening: steering waits for it, and starts from its first item.
   void OnMenuTransition();
-  // The user steers with keys.
+  // The user steers with keys, or the host takes the input.
   void CancelSteering();
 
   void OnClick();

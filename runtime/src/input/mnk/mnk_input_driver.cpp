@@ -83,14 +83,12 @@ X_RESULT MnkInputDriver::GetState(uint32_t user, X_INPUT_STATE* state) {
 
   XINPUT_GAMEPAD pad{};
   if (listens) {
-    keys_.FollowBindings();
     pad = mouse_look_engaged_ ? PollMouseLook() : PollMenu();
     pad.wButtons |= keys_.Buttons();
     if (std::exchange(start_is_due_, false)) pad.wButtons |= XINPUT_GAMEPAD_START;
     keys_.EndPoll();
     ++packet_number_;
   } else {
-    // Whoever has the input keeps the releases of the keys, too.
     ReleaseKeys();
     ClearMenuPointer();
   }
@@ -120,10 +118,11 @@ XINPUT_GAMEPAD MnkInputDriver::PollMouseLook() {
 
 // The keyboard.
 
+// The host's dialogs let all events through: what is typed into them is not for the title.
 void MnkInputDriver::OnKeyDown(ui::KeyEvent& event) {
+  if (!IsInputActive()) return;
   const std::lock_guard lock(state_mutex_);
   if (!has_focus_) return;
-  keys_.FollowBindings();
   const uint16_t key = event.key_code;
   if (FLAGS(mnk_mode) && key == VK_ESCAPE && keys_.IsBound(key, Control::kStart)) {
     HandleEscape();
@@ -183,15 +182,17 @@ void MnkInputDriver::HandleEscape() {
 void MnkInputDriver::ReleaseKeys() {
   keys_.ReleaseAll();
   menu_.OnClickEnd();
+  menu_.CancelSteering();
   start_is_due_ = escape_start_latch_ = false;
 }
 
 // The mouse.
 
 void MnkInputDriver::OnMouseDown(ui::MouseEvent& event) {
+  if (!FLAGS(mnk_mode) || !IsInputActive()) return;
   const POINT position = {event.x, event.y};
   const std::lock_guard lock(state_mutex_);
-  if (!FLAGS(mnk_mode) || !has_focus_) return;
+  if (!has_focus_) return;
   if (!mouse_look_engaged_) {
     cursor_->NotePosition(position);
     menu_.pointer().OnCursorAt(position, {});

@@ -9,6 +9,7 @@
 namespace zub::input::mnk {
 
 void MnkInputDriver::EngageMouseLook() {
+  if (overlay_is_open_) return;
   mouse_look_engaged_ = true;
   auto_capture_suppressed_ = false;
   menu_.ResetMenuNavigation();
@@ -67,7 +68,8 @@ void MnkInputDriver::UpdateMouseCapture(bool input_active) {
     ClearLookMotion();
   }
   // Without the mouse's own counts the cursor's way is the motion, and needs room to all sides.
-  if (capture && (changes || !FLAGS(mnk_raw_mouse))) cursor_->Center();
+  // With them it must not stray onto the debug overlay, which would take the input.
+  if (capture && (changes || !FLAGS(mnk_raw_mouse) || !cursor_->IsNearCenter())) cursor_->Center();
 }
 
 }  // namespace zub::input::mnk

@@ -60,7 +60,10 @@ X_RESULT XinputInputDriver::GetState(uint32_t user, X_INPUT_STATE* state) {
   XINPUT_STATE host;
   const X_RESULT result = AskUnlessLatelyAbsent(user, [&] { return get(user, &host); });
   if (result != X_ERROR_SUCCESS) return result;
-  if (!IsInputActive()) host.Gamepad = {};
+  const bool active = IsInputActive();
+  if (was_active_.exchange(active) != active) ++activity_changes_;
+  host.dwPacketNumber += activity_changes_;
+  if (!active) host.Gamepad = {};
   *state = ToGuest(host);
   return X_ERROR_SUCCESS;
 }

@@ -33,6 +33,10 @@ class XinputInputDriver final : public InputDriver {
 
   // When each user was last found without a pad; 0 for never.
   std::array<std::atomic<uint64_t>, XUSER_MAX_COUNT> absent_at_ms_{};
+
+  // A pad that falls idle, or wakes, has changed for the guest, though not for the library.
+  std::atomic<bool> was_active_ = true;
+  std::atomic<uint32_t> activity_changes_ = 0;
 };
 
 }  // namespace zub::input::xinput
