@@ -6,6 +6,7 @@
 #include <thread>
 
 #include "container_writer.h"
+#include "eventually.h"
 #include "text_files.h"
 #include "xam_fixture.h"
 
@@ -242,22 +243,104 @@ TEST(Saves, DoNotCountAfterACrash) {
   ExpectSavesTakenBack();
 }
 
+// Never closed or flushed, and neither is one of its files.
+std::unique_ptr<filesystem::File> SaveAndKeepOpen(Saver& saver) {
+  saver.Open("slot", kCreateAlways);
+  saver.WriteFile("save:\\data", "closed");
+  std::unique_ptr<filesystem::File> file;
+  saver.file_system.OpenFile(nullptr, "save:\\open", filesystem::FileDisposition::kCreate,
+                             filesystem::FileAccess::kGenericWrite, false, true, &file, nullptr);
+  uint32_t written;
+  file->Write("open", 4, 0, &written);
+  return file;
+}
+
+void ExpectOpenPackageSaved() {
+  Saver saver;
+  EXPECT_EQ(saver.Load("slot"), "closed");
+  EXPECT_EQ(ReadText(kSaves / "slot/open"), "open");
+}
+
+TEST(Saves, ThatWereLeftAloneForAWhileSurviveACrash) {
+  const auto crash = [] {
+    Saver saver;
+    saver.Save("emptied", "old");
+    saver.Open("emptied", kCreateAlways, "other");
+    const auto file = SaveAndKeepOpen(saver);
+    Eventually([] { return ReadText(kSaves / "slot/open") == "open"; });
+    uint32_t written;
+    file->Write("HA", 2, 0, &written);
+    file->Flush();
+    saver.WriteFile("save:\\data", "half of the next save");
+    raise(SIGKILL);
+  };
+  EXPECT_EXIT(crash(), testing::KilledBySignal(SIGKILL), "");
+  ExpectOpenPackageSaved();
+  EXPECT_EQ(Saver().Load("emptied"), "old");
+}
+
+TEST(Saves, CountWhenTheTitleEndsItselfRightAfterThem) {
+  {
+    Saver saver;
+    const auto file = SaveAndKeepOpen(saver);
+    saver.Run([&] { saver.Call("XamLoaderTerminateTitle"); });
+  }
+  ExpectOpenPackageSaved();
+  fs::remove_all("user");
+  const auto leave = [] {
+    Saver saver;
+    const auto file = SaveAndKeepOpen(saver);
+    saver.CallHere("HalReturnToFirmware", 1);
+  };
+  EXPECT_EXIT(leave(), testing::ExitedWithCode(0), "");
+  ExpectOpenPackageSaved();
+}
+
+TEST(Saves, LeaveTheBackupAloneWhenADeletedFileIsWritten) {
+  Saver saver;
+  saver.Save("slot", "old");
+  saver.Open("slot", kOpen);
+  const auto entry = saver.file_system.ResolvePath("save:\\data");
+  std::unique_ptr<filesystem::File> file;
+  ASSERT_EQ(entry->Open(filesystem::FileAccess::kGenericWrite, &file), 0);
+  EXPECT_EQ(entry->Delete(), 0);
+  uint32_t written;
+  EXPECT_EQ(file->Write("new", 3, 0, &written), 0);
+  EXPECT_EQ(ReadText(fs::directory_iterator("user/Unfinished")->path() / "files/data"), "old");
+}
+
+void LeaveRoom(rlim_t bytes) {
+  signal(SIGXFSZ, SIG_IGN);
+  const rlimit limit = {bytes, RLIM_INFINITY};
+  setrlimit(RLIMIT_FSIZE, &limit);
+}
+
+TEST(Saves, CountAgainOnceWhatDidNotFitIsWrittenAnew) {
+  Saver saver;
+  const std::string large(2000, 'x');
+  saver.Open("slot", kCreateNew);
+  LeaveRoom(1000);
+  const X_STATUS without_room = saver.WriteFile("save:\\data", large);
+  LeaveRoom(RLIM_INFINITY);
+  EXPECT_EQ(without_room, X_STATUS_DISK_FULL);
+  EXPECT_EQ(saver.WriteFile("save:\\other", "fits"), 0);
+  EXPECT_EQ(saver.CallHere("XamContentFlush", saver.NewText("save")), 112);
+  EXPECT_EQ(saver.WriteFile("save:\\data", large), 0);
+  EXPECT_EQ(saver.Close(), 0);
+  EXPECT_EQ(saver.Load("slot"), large);
+}
+
 TEST(Saves, ThatDoNotFitSaySoAndLoseNothing) {
   Saver saver;
   saver.Save("slot", "old");
-  signal(SIGXFSZ, SIG_IGN);
-  const auto leave_room = [](rlim_t bytes) {
-    const rlimit limit = {bytes, RLIM_INFINITY};
-    setrlimit(RLIMIT_FSIZE, &limit);
-  };
-  leave_room(1000);
+  LeaveRoom(1000);
   const Words results = {saver.Open("slot", kCreateAlways),
                          saver.WriteFile("save:\\data", std::string(2000, 'x')), saver.Close()};
-  leave_room(0);
+  LeaveRoom(0);
   const uint32_t without_room = saver.Open("slot", kCreateAlways);
   const std::string loaded = saver.Load("slot");
   const uint32_t deleted = saver.Delete("slot");
-  leave_room(RLIM_INFINITY);
+  LeaveRoom(RLIM_INFINITY);
 
   EXPECT_THAT(results, ElementsAre(0, X_STATUS_DISK_FULL, 112));
   EXPECT_EQ(without_room, 5);

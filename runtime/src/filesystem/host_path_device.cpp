@@ -1,9 +1,10 @@
 #include "zub/filesystem/host_path_device.h"
 
 #include <algorithm>
-#include <atomic>
+#include <concepts>
 #include <mutex>
 #include <optional>
+#include <set>
 #include <unordered_map>
 
 #include "common_files.h"
@@ -77,6 +78,21 @@ class FolderNames {
   std::unordered_multimap<std::string, std::string> names_;
 };
 
+struct Changes {
+  // The pause is longer than a busy host makes within a save. It shrinks as the first change gets
+  // older, because a guest may never pause for that long.
+  bool SeemDone() const {
+    constexpr uint64_t kPauseMillis = 5'000;
+    constexpr uint64_t kLongestSaveMillis = 30'000;
+    const uint64_t now = thread::TickCountMillis();
+    const uint64_t age = std::min(now - first_millis, kLongestSaveMillis);
+    return now - last_millis >= kPauseMillis - kPauseMillis * age / kLongestSaveMillis;
+  }
+
+  uint64_t first_millis;
+  uint64_t last_millis;
+};
+
 }  // namespace
 
 // What the device and its entries share: entries outlive the mount.
@@ -89,17 +105,37 @@ class HostFolder {
   bool read_only() const { return read_only_; }
   StoredFiles& files() { return files_; }
 
-  // The results of all changes pass through here.
-  X_STATUS NoteChange(X_STATUS status) {
-    last_change_millis_ = thread::TickCountMillis();
-    return NoteSpace(status);
-  }
-  X_STATUS NoteSpace(X_STATUS status) {
-    if (status == X_STATUS_DISK_FULL) has_run_out_of_space_ = true;
+  // Whatever changes a file passes through here, one at a time.
+  X_STATUS Change(const Path& file, std::invocable auto change) {
+    std::lock_guard lock(changes_mutex_);
+    const X_STATUS status = change();
+    if (status == X_STATUS_DISK_FULL) incomplete_files_.insert(file);
+    const uint64_t now = thread::TickCountMillis();
+    changes_ = {changes_ ? changes_->first_millis : now, now};
     return status;
   }
-  bool has_run_out_of_space() const { return has_run_out_of_space_; }
-  bool IsBeingChanged() const { return last_change_millis_ && !IsPauseSince(last_change_millis_); }
+  // The same for a change that empties the file: what was missing of it is missing no more.
+  X_STATUS BeginAnew(const Path& file, std::invocable auto change) {
+    return Change(file, [&] {
+      const X_STATUS status = change();
+      if (XSucceeded(status)) incomplete_files_.erase(file);
+      return status;
+    });
+  }
+
+  bool Commit(HostPathDevice::When when, const std::function<void()>& with_whole_folder) {
+    std::lock_guard lock(changes_mutex_);
+    const bool is_due = when == HostPathDevice::When::kNow || (changes_ && changes_->SeemDone());
+    if (!is_due || !incomplete_files_.empty() || !files_.CommitBelow(root_)) return false;
+    changes_.reset();
+    with_whole_folder();
+    return true;
+  }
+
+  bool IsBeingChanged() {
+    std::lock_guard lock(changes_mutex_);
+    return changes_ && !IsPauseSince(changes_->last_millis);
+  }
 
   // The path has the very letters by which the host knows it.
   std::optional<Path> Find(std::string_view path) {
@@ -145,8 +181,11 @@ class HostFolder {
   const Path root_;
   const bool read_only_;
   StoredFiles& files_;
-  std::atomic<uint64_t> last_change_millis_{0};
-  std::atomic<bool> has_run_out_of_space_{false};
+
+  std::mutex changes_mutex_;        // taken before the locks of the files
+  std::optional<Changes> changes_;  // since the last commit
+  std::set<Path> incomplete_files_;
+
   std::mutex mutex_;
   std::unordered_map<std::string, FolderNames> folders_;
 };
@@ -169,9 +208,14 @@ class GameFile final : public ReadOnlyFile {
 class SavedFile final : public File {
  public:
   SavedFile(std::shared_ptr<Entry> entry, uint32_t access, std::shared_ptr<HostFolder> folder,
-            std::shared_ptr<StoredFile> file)
-      : File(std::move(entry), access), folder_(std::move(folder)), file_(std::move(file)) {}
-  ~SavedFile() override { folder_->NoteSpace(folder_->files().Close(file_)); }
+            Path host_path, std::shared_ptr<StoredFile> file)
+      : File(std::move(entry), access),
+        folder_(std::move(folder)),
+        host_path_(std::move(host_path)),
+        file_(std::move(file)) {}
+  ~SavedFile() override {
+    Finish([this] { return folder_->files().Close(file_); });
+  }
 
   X_STATUS Read(void* buffer, uint32_t length, uint64_t offset, uint32_t* out_bytes_read) override {
     return file_->Read(buffer, length, offset, out_bytes_read);
@@ -180,16 +224,25 @@ class SavedFile final : public File {
                  uint32_t* out_bytes_written) override {
     *out_bytes_written = 0;
     if (!WantsToWrite(access())) return X_STATUS_ACCESS_DENIED;
-    return folder_->NoteChange(file_->Write(buffer, length, offset, out_bytes_written));
+    return folder_->Change(host_path_,
+                           [&] { return file_->Write(buffer, length, offset, out_bytes_written); });
   }
   X_STATUS SetLength(uint64_t length) override {
     if (!WantsToWrite(access())) return X_STATUS_ACCESS_DENIED;
-    return folder_->NoteChange(file_->SetLength(length));
+    return folder_->Change(host_path_, [&] { return file_->SetLength(length); });
   }
-  X_STATUS Flush() override { return folder_->NoteSpace(file_->Commit()); }
+  X_STATUS Flush() override {
+    return Finish([this] { return file_->Commit(); });
+  }
 
  private:
+  // A writer's wait for the disk is part of its save, and no pause in it.
+  X_STATUS Finish(const std::function<X_STATUS()>& finish) {
+    return WantsToWrite(access()) ? folder_->Change(host_path_, finish) : finish();
+  }
+
   const std::shared_ptr<HostFolder> folder_;
+  const Path host_path_;  // when it was opened
   const std::shared_ptr<StoredFile> file_;
 };
 
@@ -271,7 +324,7 @@ class HostPathEntry final : public Entry {
     X_STATUS status = folder_->files().Open(host_path_, &file);
     if (XFailed(status)) return status;
     *out_file = MakeSavedFile(access, file);
-    status = folder_->NoteChange(file->SetLength(0));
+    status = folder_->BeginAnew(host_path_, [&] { return file->SetLength(0); });
     if (XFailed(status)) out_file->reset();
     return status;
   }
@@ -300,7 +353,8 @@ class HostPathEntry final : public Entry {
       if (is_directory_ || info.kind == HostFileKind::kFolder) return X_STATUS_ACCESS_DENIED;
       host_path = *existing;
     }
-    status = folder_->NoteChange(folder_->files().Move(host_path_, host_path, replace));
+    status = folder_->Change(host_path_,
+                             [&] { return folder_->files().Move(host_path_, host_path, replace); });
     if (XFailed(status)) return status;
     host_path_ = std::move(host_path);
     SetPath(target_path);
@@ -309,11 +363,12 @@ class HostPathEntry final : public Entry {
 
   X_STATUS Delete() override {
     if (folder_->read_only() || path().empty()) return X_STATUS_ACCESS_DENIED;
-    return folder_->NoteChange(folder_->files().Delete(host_path_));
+    return folder_->Change(host_path_, [&] { return folder_->files().Delete(host_path_); });
   }
 
   std::unique_ptr<File> MakeSavedFile(uint32_t access, std::shared_ptr<StoredFile> file) {
-    return std::make_unique<SavedFile>(shared_from_this(), access, folder_, std::move(file));
+    return std::make_unique<SavedFile>(shared_from_this(), access, folder_, host_path_,
+                                       std::move(file));
   }
 
  private:
@@ -349,7 +404,10 @@ bool HostPathDevice::Initialize() {
 
 void HostPathDevice::SettleOpenFiles() { StoredFiles::Shared().Settle(); }
 
-bool HostPathDevice::HasRunOutOfSpace() const { return folder_->has_run_out_of_space(); }
+bool HostPathDevice::Commit(When when, const std::function<void()>& with_whole_folder) {
+  return folder_->Commit(when, with_whole_folder);
+}
+
 bool HostPathDevice::IsBeingChanged() const { return folder_->IsBeingChanged(); }
 
 std::shared_ptr<Entry> HostPathDevice::ResolvePath(std::string_view path) {
@@ -364,11 +422,12 @@ X_STATUS HostPathDevice::CreateFolder(std::string_view path, std::unique_ptr<Fil
   Path host_path;
   X_STATUS status = folder_->FindNewPlace(path, &host_path);
   if (XFailed(status)) return status;
-  std::error_code error;
-  const bool is_new = ::std::filesystem::create_directory(host_path, error);
-  status = folder_->NoteChange(StatusFrom(error));
+  status = folder_->BeginAnew(host_path, [&] {
+    std::error_code error;
+    const bool is_new = ::std::filesystem::create_directory(host_path, error);
+    return is_new || error ? StatusFrom(error) : X_STATUS_OBJECT_NAME_COLLISION;
+  });
   if (XFailed(status)) return status;
-  if (!is_new) return X_STATUS_OBJECT_NAME_COLLISION;
   const auto entry =
       std::make_shared<HostPathEntry>(folder_, mount_path(), path, std::move(host_path), true);
   return entry->Open(0, out_file);
@@ -380,7 +439,7 @@ X_STATUS HostPathDevice::CreateFile(std::string_view path, uint32_t access,
   X_STATUS status = folder_->FindNewPlace(path, &host_path);
   if (XFailed(status)) return status;
   std::shared_ptr<StoredFile> file;
-  status = folder_->NoteChange(folder_->files().Create(host_path, &file));
+  status = folder_->BeginAnew(host_path, [&] { return folder_->files().Create(host_path, &file); });
   if (XFailed(status)) return status;
   const auto entry =
       std::make_shared<HostPathEntry>(folder_, mount_path(), path, std::move(host_path), false);

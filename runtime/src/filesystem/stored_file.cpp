@@ -22,6 +22,10 @@ constexpr std::string_view kCopySuffix = ".zub-copy";
 // complete, and goes with it if that never happens.
 constexpr std::string_view kNewSuffix = ".zub-new";
 
+bool IsBelow(const Path& path, const Path& folder) {
+  return path.native().starts_with((folder / "").native());
+}
+
 void RemoveIfEmpty(const Path& file) {
   std::error_code error;
   if (::std::filesystem::is_empty(file, error) && !error) ::std::filesystem::remove(file, error);
@@ -215,11 +219,14 @@ X_STATUS StoredFile::MoveTo(const Path& path) {
 X_STATUS StoredFile::Delete() {
   std::lock_guard lock(mutex_);
   // Whoever has the file open goes on with what has no name any more, and may still write there.
-  if (copy_.empty()) {
+  // That must not show under the file's other names: a backup may be one.
+  std::error_code error;
+  if (::std::filesystem::hard_link_count(path_, error) > 1 && !error) {
+    BeginChange(true);
+  } else if (copy_.empty()) {
     auto handle = FileHandle::OpenExisting(path_, FileAccess::kGenericAll);
     if (handle) handle_ = std::move(handle);
   }
-  std::error_code error;
   ::std::filesystem::remove(path_, error);
   if (error) return StatusFrom(error);
   if (!copy_.empty()) ::std::filesystem::remove(copy_, error);
@@ -286,9 +293,8 @@ X_STATUS StoredFiles::Move(const Path& from, const Path& to, bool replace) {
                         GetHostFileInfo(to, &info) &&
                         !(replace && ::std::filesystem::exists(to, error));
   if (is_taken) return X_STATUS_OBJECT_NAME_COLLISION;
-  const bool holds_open_files = std::ranges::any_of(open_files_, [&](const auto& each) {
-    return each.first.native().starts_with(from.native() + '/');
-  });
+  const bool holds_open_files =
+      std::ranges::any_of(open_files_, [&](const auto& each) { return IsBelow(each.first, from); });
   if (holds_open_files || (from != to && open_files_.contains(to))) return X_STATUS_ACCESS_DENIED;
   const auto found = open_files_.find(from);
   if (found == open_files_.end()) {
@@ -324,6 +330,15 @@ void StoredFiles::LookAtContents(const Path& path, const std::function<void(cons
   } else {
     found->second.file->LookAtContents(look);
   }
+}
+
+bool StoredFiles::CommitBelow(const Path& folder) {
+  std::lock_guard lock(mutex_);
+  bool is_whole = true;
+  for (const auto& [path, open_file] : open_files_) {
+    if (IsBelow(path, folder)) is_whole &= XSucceeded(open_file.file->Commit());
+  }
+  return is_whole;
 }
 
 bool StoredFiles::IsCopy(std::string_view name) {

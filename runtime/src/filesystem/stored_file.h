@@ -93,6 +93,9 @@ class StoredFiles {
   X_STATUS Delete(const Path& path);
   void LookAtContents(const Path& path, const std::function<void(const Path&)>& look);
 
+  // Puts the copies of all that are open below the folder in their files' places.
+  bool CommitBelow(const Path& folder);
+
   // Whether the name belongs to a copy: the guest does not see those.
   static bool IsCopy(std::string_view name);
   // Removes what a crash left below the folder.

@@ -5,6 +5,7 @@
 #pragma once
 
 #include <filesystem>
+#include <functional>
 
 #include "zub/filesystem/device.h"
 
@@ -14,6 +15,13 @@ class HostFolder;
 
 class HostPathDevice : public Device {
  public:
+  enum class When {
+    kNow,
+    // When there are changes and the guest seems done with them: some seconds after the last, and
+    // half a minute after the first at the latest.
+    kBetweenSaves,
+  };
+
   HostPathDevice(std::string_view mount_path, const ::std::filesystem::path& host_folder,
                  bool read_only);
   ~HostPathDevice() override;
@@ -22,9 +30,11 @@ class HostPathDevice : public Device {
   // in the middle of writing anew stays as it was.
   static void SettleOpenFiles();
 
-  // Whether the host had no room for something that the guest wrote.
-  bool HasRunOutOfSpace() const;
-  // Whether the guest has changed something so lately that it may not be done.
+  // Flushes the open files, and calls `with_whole_folder` before the guest changes anything again.
+  // False when it is not the time, or while something is missing that the host had no room for.
+  bool Commit(When when, const std::function<void()>& with_whole_folder);
+  // Whether the guest has changed something, since the last commit, so lately that it may not be
+  // done.
   bool IsBeingChanged() const;
 
   bool Initialize() override;

@@ -81,6 +81,9 @@ void KernelState::TerminateTitle() {
       }
     }
   }
+  XThread* const caller = XThread::Current();
+  const bool ends_by_itself = caller && caller->is_guest_thread();
+  if (ends_by_itself && !platform::IsEnding()) content_packages_->FlushOpenPackages();
   if (was_running) filesystem::HostPathDevice::SettleOpenFiles();
   // Whoever has ended this thread meanwhile looks after those that it did not wait for.
   if (platform::IsEnding()) return;
@@ -95,11 +98,11 @@ void KernelState::TerminateTitle() {
              (XThread::IsCurrent(thread) || HasEnded(*thread));
     });
   }
-  XThread* const caller = XThread::Current();
-  if (caller && caller->is_guest_thread()) caller->ForceTerminate(0);
+  if (ends_by_itself) caller->ForceTerminate(0);
 }
 
 void KernelState::LeaveProcessFromTitle(int exit_code) {
+  if (exit_code == EXIT_SUCCESS) content_packages_->FlushOpenPackages();
   filesystem::HostPathDevice::SettleOpenFiles();
   content_packages_->SettleOpenPackages();
   LeaveProcess(exit_code);

@@ -1,11 +1,14 @@
 #include "zub/system/content_packages.h"
 
 #include <algorithm>
+#include <chrono>
+#include <condition_variable>
 
 #include "mounted_package.h"
 #include "zub/core/host_files.h"
 #include "zub/core/log.h"
 #include "zub/core/text.h"
+#include "zub/core/threading.h"
 #include "zub/filesystem/virtual_file_system.h"
 #include "zub/system/kernel_state.h"
 #include "zub/system/user_profile.h"
@@ -124,10 +127,9 @@ std::vector<XCONTENT_RECORD> ContentPackageStore::ListPackages(uint64_t xuid, ui
   return records;
 }
 
-X_RESULT ContentPackageStore::WriteHeader(const PackagePlace& place, uint64_t xuid,
-                                          XCONTENT_RECORD record) const {
+X_RESULT ContentPackageStore::WriteHeader(const PackagePlace& place, XCONTENT_RECORD record) {
   record.title_id = place.title_id;
-  if (record.xuid == kCallersXuid) record.xuid = xuid;
+  if (record.xuid == kCallersXuid) record.xuid = place.xuid;
   std::error_code error;
   std::filesystem::create_directories(place.HeadersFolder(), error);
   if (error) return X_ERROR_ACCESS_DENIED;
@@ -164,7 +166,7 @@ X_RESULT ContentPackageStore::CreatePackage(std::string_view root_name, uint64_t
   const std::optional<PackagePlace> place = PlaceOf(xuid, record);
   if (!place) return X_ERROR_INVALID_PARAMETER;
   if (IsRootNameTaken(root_name) || place->HasFolder()) return X_ERROR_ALREADY_EXISTS;
-  return MakePackageLocked(root_name, *place, xuid, record);
+  return MakePackageLocked(root_name, *place, record);
 }
 
 X_RESULT ContentPackageStore::ReplacePackage(std::string_view root_name, uint64_t xuid,
@@ -174,22 +176,22 @@ X_RESULT ContentPackageStore::ReplacePackage(std::string_view root_name, uint64_
   if (!place) return X_ERROR_INVALID_PARAMETER;
   if (IsRootNameTaken(root_name)) return X_ERROR_ALREADY_EXISTS;
   if (FindOpenPackageLocked(record) != open_packages_.end()) return X_ERROR_ACCESS_DENIED;
-  return MakePackageLocked(root_name, *place, xuid, record);
+  return MakePackageLocked(root_name, *place, record);
 }
 
 X_RESULT ContentPackageStore::MakePackageLocked(std::string_view root_name,
-                                                const PackagePlace& place, uint64_t xuid,
+                                                const PackagePlace& place,
                                                 const XCONTENT_RECORD& record) {
   const std::optional<PackageBackup> backup = PackageBackup::Take(place);
   const X_RESULT result =
-      backup && place.MakeAnew() ? WriteHeader(place, xuid, record) : X_ERROR_ACCESS_DENIED;
+      backup && place.MakeAnew() ? WriteHeader(place, record) : X_ERROR_ACCESS_DENIED;
   if (result != X_ERROR_SUCCESS) {
     ZUB_ERROR(Sys, "The package {} could not be made", place.PackageFolder().native());
     if (backup) backup->Restore();
     return result;
   }
-  open_packages_.push_back(std::make_unique<MountedPackage>(kernel_state_, root_name, place,
-                                                            MountedPackage::Origin::kMade, backup));
+  AddLocked(std::make_unique<MountedPackage>(kernel_state_, root_name, place,
+                                             MountedPackage::Origin::kMade, backup));
   return X_ERROR_SUCCESS;
 }
 
@@ -202,9 +204,16 @@ X_RESULT ContentPackageStore::OpenPackage(std::string_view root_name, uint64_t x
   // Other content is large, and there to be read. A save opens on a full disk too.
   const std::optional<PackageBackup> backup =
       place->content_type == kSavedGameContent ? PackageBackup::Take(*place) : std::nullopt;
-  open_packages_.push_back(std::make_unique<MountedPackage>(
-      kernel_state_, root_name, *place, MountedPackage::Origin::kOpened, backup));
+  AddLocked(std::make_unique<MountedPackage>(kernel_state_, root_name, *place,
+                                             MountedPackage::Origin::kOpened, backup));
   return X_ERROR_SUCCESS;
+}
+
+void ContentPackageStore::AddLocked(std::unique_ptr<MountedPackage> package) {
+  open_packages_.push_back(std::move(package));
+  if (!flusher_.joinable()) {
+    flusher_ = std::jthread([this](std::stop_token stop) { FlushBetweenSaves(stop); });
+  }
 }
 
 bool ContentPackageStore::IsPackageOpen(const XCONTENT_RECORD& record) {
@@ -224,6 +233,23 @@ X_RESULT ContentPackageStore::FlushPackage(std::string_view root_name) {
   const std::lock_guard lock(mutex_);
   const auto package = FindRootLocked(root_name);
   return package == open_packages_.end() ? X_ERROR_SUCCESS : (*package)->Flush();
+}
+
+void ContentPackageStore::FlushBetweenSaves(std::stop_token stop) {
+  constexpr std::chrono::milliseconds kPeriod(250);
+  thread::NameCurrentHostThread("Save Flusher");
+  std::condition_variable_any sleeper;
+  std::unique_lock lock(mutex_);
+  while (!sleeper.wait_for(lock, stop, kPeriod, [&] { return stop.stop_requested(); })) {
+    for (const auto& package : open_packages_) {
+      package->FlushUnasked(MountedPackage::When::kBetweenSaves);
+    }
+  }
+}
+
+void ContentPackageStore::FlushOpenPackages() {
+  const std::lock_guard lock(mutex_);
+  for (const auto& package : open_packages_) package->FlushUnasked(MountedPackage::When::kNow);
 }
 
 X_RESULT ContentPackageStore::ClosePackage(std::string_view root_name) {

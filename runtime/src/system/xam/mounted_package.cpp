@@ -4,8 +4,8 @@
 
 #include <atomic>
 
-#include "zub/filesystem/host_path_device.h"
 #include "zub/filesystem/virtual_file_system.h"
+#include "zub/system/file_object.h"
 #include "zub/system/kernel_state.h"
 
 namespace zub::system::xam {
@@ -41,45 +41,44 @@ MountedPackage::~MountedPackage() {
 }
 
 X_RESULT MountedPackage::Flush() {
-  if (!FlushOpenFiles()) return X_ERROR_DISK_FULL;
-  is_just_made_ = false;
-  if (backup_) {
-    PackageBackup::DiscardAllOf(place_);
-    backup_ = PackageBackup::Take(place_);
-  }
-  return X_ERROR_SUCCESS;
+  return Commit(When::kNow) ? X_ERROR_SUCCESS : X_ERROR_DISK_FULL;
+}
+
+void MountedPackage::FlushUnasked(When when) {
+  if (!AwaitsFiles()) Commit(when);
 }
 
 X_RESULT MountedPackage::Close() {
-  const bool is_whole = FlushOpenFiles();
+  const bool is_whole = device_->Commit(When::kNow, [] {});
   End(is_whole);
   return is_whole ? X_ERROR_SUCCESS : X_ERROR_DISK_FULL;
 }
 
-// Some titles never close their packages, and what they have saved must not be lost for that.
 void MountedPackage::Settle() {
+  if (AwaitsFiles() || device_->IsBeingChanged()) {
+    End(false);
+  } else {
+    Close();
+  }
+}
+
+bool MountedPackage::AwaitsFiles() const {
   std::error_code error;
-  const bool awaits_files =
-      is_just_made_ && std::filesystem::is_empty(place_.PackageFolder(), error);
-  End(!awaits_files && !device_->IsBeingChanged() && FlushOpenFiles());
+  return is_just_made_ && std::filesystem::is_empty(place_.PackageFolder(), error);
 }
 
-std::vector<object_ref<XFile>> MountedPackage::OpenFiles() const {
-  auto files = kernel_state_->object_table()->CollectObjectsOfType<XFile>();
-  std::erase_if(files, [&](const object_ref<XFile>& file) {
-    return !(file->Path() + '\\').starts_with(device_path_);
+bool MountedPackage::Commit(When when) {
+  return device_->Commit(when, [this] {
+    is_just_made_ = false;
+    PackageBackup::DiscardAllOf(place_);
+    if (backup_) backup_ = PackageBackup::Take(place_);
   });
-  return files;
-}
-
-bool MountedPackage::FlushOpenFiles() const {
-  bool is_whole = true;
-  for (const object_ref<XFile>& file : OpenFiles()) is_whole &= XSucceeded(file->file()->Flush());
-  return is_whole && !device_->HasRunOutOfSpace();
 }
 
 void MountedPackage::End(bool save_counts) {
-  for (const object_ref<XFile>& file : OpenFiles()) file->DropHandleReference();
+  for (const auto& file : kernel_state_->object_table()->CollectObjectsOfType<XFile>()) {
+    if ((file->Path() + '\\').starts_with(device_path_)) file->DropHandleReference();
+  }
   if (save_counts) {
     PackageBackup::DiscardAllOf(place_);
   } else if (backup_) {

@@ -4,21 +4,17 @@
 #include <optional>
 #include <string>
 #include <string_view>
-#include <vector>
 
 #include "package_backup.h"
 #include "zub/core/status.h"
-#include "zub/system/file_object.h"
-
-namespace zub::filesystem {
-class HostPathDevice;
-}
+#include "zub/filesystem/host_path_device.h"
 
 namespace zub::system::xam {
 
 class MountedPackage {
  public:
   enum class Origin { kOpened, kMade };
+  using When = filesystem::HostPathDevice::When;
 
   // Without a backup every change counts at once.
   MountedPackage(KernelState* kernel_state, std::string_view root_name, PackagePlace place,
@@ -31,14 +27,16 @@ class MountedPackage {
   const PackagePlace& place() const { return place_; }
 
   X_RESULT Flush();
+  // Some titles neither flush nor close their packages, and must not lose their saves for that.
+  void FlushUnasked(When when);
   // One of these is the last call.
   X_RESULT Close();
   void Settle();
 
  private:
-  std::vector<object_ref<XFile>> OpenFiles() const;
-  // False when something that the title wrote is missing.
-  bool FlushOpenFiles() const;
+  // The save that it was made for has not begun.
+  bool AwaitsFiles() const;
+  bool Commit(When when);
   void End(bool save_counts);
 
   KernelState* const kernel_state_;

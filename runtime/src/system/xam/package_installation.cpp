@@ -82,7 +82,7 @@ X_RESULT ContentPackageStore::InstallPackageFile(const std::filesystem::path& co
   const std::optional<PackageBackup> backup = PackageBackup::Take(*place);
   if (!backup) return X_ERROR_ACCESS_DENIED;
   const bool is_unpacked = place->MakeAnew() && Unpack(container, place->PackageFolder());
-  const X_RESULT result = is_unpacked ? WriteHeader(*place, 0, record) : X_ERROR_ACCESS_DENIED;
+  const X_RESULT result = is_unpacked ? WriteHeader(*place, record) : X_ERROR_ACCESS_DENIED;
   if (result == X_ERROR_SUCCESS) {
     PackageBackup::DiscardAllOf(*place);
   } else {
