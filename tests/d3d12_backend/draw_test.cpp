@@ -1,6 +1,12 @@
 // Draws, from packets to the picture in guest memory.
 
+#include "draw/draw.h"
+
+#include <atomic>
+#include <thread>
+
 #include "backend_test.h"
+#include "draw/title_workarounds.h"
 
 namespace zub::test {
 namespace {
@@ -168,6 +174,29 @@ TEST_F(BackendTest, VerticesRewrittenInPlaceAreReadInTheNextFrame) {
   EXPECT_EQ(ResolveAndSketch(4, 1), "R.R.");
 }
 
+TEST_F(BackendTest, VerticesWrittenWithinAFrameAreReadAfterAKickOrACoherencyRequest) {
+  constexpr uint32_t kRing = 0x00600000;
+  constexpr uint32_t kPollsUntilEqual = 3;
+  Start().Fill(0, 0, 1, 1);
+  scene().Execute();
+
+  scene().Write(GuestScene::kVertices, Vertices{{2, 0}, {3, 0}, {2, 1}});
+  scene().Set(reg::CoherencyStatus{.vertex_cache = true});
+  scene().Send(pm4::PM4_WAIT_REG_MEM, {kPollsUntilEqual, reg::COHER_STATUS_HOST, 0, UINT32_MAX, 0});
+  scene().Draw(kRectangleList, 3);
+  scene().Execute();
+
+  // One word of filler, through the ring.
+  scene().system.ConfigureRingBuffer(kRing, 4);
+  scene().system.ConfigureReadPointerWriteBack(kRing + 0x100, 2);
+  scene().processor().SetRingWritePointer(1);
+  while (std::atomic_ref(*scene().At<uint32_t>(kRing + 0x100)) == 0) std::this_thread::yield();
+  scene().Write(GuestScene::kVertices, Vertices{{4, 0}, {5, 0}, {4, 1}});
+  scene().Draw(kRectangleList, 3);
+
+  EXPECT_EQ(ResolveAndSketch(6, 1), "R.R.R.");
+}
+
 TEST_F(BackendTest, DepthWithoutAPixelShaderGetsTheGuestsPrecision) {
   const struct {
     float depth;
@@ -250,6 +279,31 @@ TEST_F(BackendTest, TheTitlesCompositeCanBeFreedOfItsTests) {
     scene().Set(reg::RB_COLOR_INFO, reg::ColorInfo{.base_tile = test.base_tile});
     scene().Fill(0, 0, 1, 1);
     EXPECT_EQ(ResolveAndSketch(1, 1), test.picture);
+  }
+}
+
+TEST(TitleWorkarounds, ShowTheFinalCompositeTheSceneInPlaceOfTheBlackPicture) {
+  constexpr uint64_t kComposite = 0xA3B77B5C4D9E1E4A;
+  constexpr uint32_t kBlack = 0x1F938000;
+  const struct {
+    uint64_t shader_hash;
+    uint32_t used_textures, address, sampled;
+  } cases[] = {{kComposite, 0b01, kBlack, 0x1F6D8000},
+               {kComposite, 0b10, kBlack, kBlack},
+               {kComposite, 0b01, 0x1000, 0x1000},
+               {1, 0b01, kBlack, kBlack}};
+  SetFlags({{"qx4_bypass_black_scene_composite", "true"}});
+  graphics::RegisterFile regs;
+  graphics::d3d12::TitleWorkarounds workarounds(regs);
+  for (const auto& test : cases) {
+    const uint32_t microcode[3] = {};
+    graphics::d3d12::D3D12Shader shader(xenos::ShaderType::kPixel, test.shader_hash, microcode, 3);
+    regs.Set(reg::SHADER_CONSTANT_FETCH_00_0 + 1, test.address);
+    const bool is_bypassed = workarounds.BypassBlackComposite(
+        {.pixel_shader = &shader, .used_texture_mask = test.used_textures});
+    EXPECT_EQ(regs.GetTextureFetchConstant(0).base_address(), test.sampled);
+    if (is_bypassed) workarounds.UndoBypass();
+    EXPECT_EQ(regs[reg::SHADER_CONSTANT_FETCH_00_0 + 1], test.address);
   }
 }
 

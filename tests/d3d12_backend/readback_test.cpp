@@ -4,6 +4,7 @@
 #include <algorithm>
 
 #include "backend_test.h"
+#include "readback/readback_cache.h"
 
 namespace zub::test {
 namespace {
@@ -156,6 +157,33 @@ TEST_F(BackendTest, AFastResolveNeverHandsOutWhatTheGpuHasNotWritten) {
   scene().SetColor(GuestScene::kGreen);
   scene().Fill(0, 0, 1, 1);
   EXPECT_EQ(ResolveAndSketch(1, 1), "G");
+}
+
+TEST_F(BackendTest, ReadbackBuffersGoWhenTheyAreOldOrTooMany) {
+  auto& processor = Start().processor();
+  scene().Run([&] {
+    graphics::d3d12::ReadbackCache cache(processor);
+    // A new entry has not been flipped.
+    const auto use = [&](uint32_t place) { return std::exchange(cache.Use(place, 4).current, 1); };
+    const auto pass_frames = [&](uint32_t count) {
+      while (count--) {
+        processor.BeginSubmission(true);
+        processor.EndSubmission(true);
+        cache.PruneReadbackCache();
+      }
+    };
+    use(0);
+    pass_frames(60);
+    EXPECT_TRUE(use(0));
+    pass_frames(61);
+    EXPECT_FALSE(use(0));
+
+    pass_frames(1);
+    for (uint32_t place = 1; place <= 256; ++place) use(place);
+    pass_frames(1);
+    EXPECT_FALSE(use(0));
+    for (uint32_t place = 1; place <= 256; ++place) EXPECT_TRUE(use(place));
+  });
 }
 
 TEST_F(BackendTest, ScaledResolvesComeBackWithEachTexelInItsPlace) {

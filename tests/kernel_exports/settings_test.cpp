@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "guest_kernel.h"
 #include "hex.h"
 #include "text_files.h"
 #include "zub/core/display_settings.h"

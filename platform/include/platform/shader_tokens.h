@@ -8,6 +8,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <span>
+#include <string_view>
 
 namespace platform::tokens {
 
@@ -86,6 +87,83 @@ enum class Opcode : uint32_t {
 enum class Comparison : uint32_t { kGt = 1, kEq, kGe, kLt, kNe, kLe };
 inline constexpr uint32_t kProjected = 1;
 inline constexpr uint32_t kBiased = 2;
+
+enum class Stages : uint8_t { kBoth, kVertex, kPixel };
+
+// An instruction that runs, unlike `dcl` and the `def`s. Its operands, a letter for each:
+//
+//   destinations  D: of floats   A: the address register   P: the predicate   K: one that is read
+//   sources       f: floats   s: sampler   i: integers   c: condition   l: label   n: loop counter
+struct InstructionForm {
+  std::string_view name;
+  Opcode opcode;
+  std::string_view operands;
+  Stages stages = Stages::kBoth;
+  bool compares = false;  // its name ends with a Comparison
+};
+
+inline constexpr InstructionForm kInstructionForms[] = {
+    {"abs", Opcode::kAbs, "Df"},
+    {"add", Opcode::kAdd, "Dff"},
+    {"break", Opcode::kBreak, ""},
+    {"break", Opcode::kBreakc, "ff", Stages::kBoth, true},
+    {"breakp", Opcode::kBreakp, "c"},
+    {"call", Opcode::kCall, "l"},
+    {"callnz", Opcode::kCallnz, "lc"},
+    {"cmp", Opcode::kCmp, "Dfff", Stages::kPixel},
+    {"crs", Opcode::kCrs, "Dff"},
+    {"dp2add", Opcode::kDp2add, "Dfff", Stages::kPixel},
+    {"dp3", Opcode::kDp3, "Dff"},
+    {"dp4", Opcode::kDp4, "Dff"},
+    {"dst", Opcode::kDst, "Dff", Stages::kVertex},
+    {"dsx", Opcode::kDsx, "Df", Stages::kPixel},
+    {"dsy", Opcode::kDsy, "Df", Stages::kPixel},
+    {"else", Opcode::kElse, ""},
+    {"endif", Opcode::kEndif, ""},
+    {"endloop", Opcode::kEndloop, ""},
+    {"endrep", Opcode::kEndrep, ""},
+    {"exp", Opcode::kExp, "Df"},
+    {"expp", Opcode::kExpp, "Df", Stages::kVertex},
+    {"frc", Opcode::kFrc, "Df"},
+    {"if", Opcode::kIf, "c"},
+    {"if", Opcode::kIfc, "ff", Stages::kBoth, true},
+    {"label", Opcode::kLabel, "l"},
+    {"lit", Opcode::kLit, "Df", Stages::kVertex},
+    {"log", Opcode::kLog, "Df"},
+    {"logp", Opcode::kLogp, "Df", Stages::kVertex},
+    {"loop", Opcode::kLoop, "ni"},
+    {"lrp", Opcode::kLrp, "Dfff"},
+    {"m3x2", Opcode::kM3x2, "Dff"},
+    {"m3x3", Opcode::kM3x3, "Dff"},
+    {"m3x4", Opcode::kM3x4, "Dff"},
+    {"m4x3", Opcode::kM4x3, "Dff"},
+    {"m4x4", Opcode::kM4x4, "Dff"},
+    {"mad", Opcode::kMad, "Dfff"},
+    {"max", Opcode::kMax, "Dff"},
+    {"min", Opcode::kMin, "Dff"},
+    {"mov", Opcode::kMov, "Df"},
+    {"mova", Opcode::kMova, "Af", Stages::kVertex},
+    {"mul", Opcode::kMul, "Dff"},
+    {"nop", Opcode::kNop, ""},
+    {"nrm", Opcode::kNrm, "Df"},
+    {"pow", Opcode::kPow, "Dff"},
+    {"rcp", Opcode::kRcp, "Df"},
+    {"rep", Opcode::kRep, "i"},
+    {"ret", Opcode::kRet, ""},
+    {"rsq", Opcode::kRsq, "Df"},
+    {"setp", Opcode::kSetp, "Pff", Stages::kBoth, true},
+    {"sge", Opcode::kSge, "Dff"},
+    {"sgn", Opcode::kSgn, "Dfff", Stages::kVertex},
+    {"sincos", Opcode::kSincos, "Df"},
+    {"slt", Opcode::kSlt, "Dff"},
+    {"sub", Opcode::kSub, "Dff"},
+    {"texkill", Opcode::kTexkill, "K", Stages::kPixel},
+    {"texld", Opcode::kTexld, "Dfs", Stages::kPixel},
+    {"texldd", Opcode::kTexldd, "Dfsff", Stages::kPixel},
+    {"texldl", Opcode::kTexldl, "Dfs"},
+};
+
+constexpr bool IsDestination(char operand) { return operand >= 'A' && operand <= 'Z'; }
 
 enum class RegisterType : uint32_t {
   kTemporary = 0,
@@ -174,6 +252,7 @@ struct OperandToken {
   constexpr SourceModifier modifier() const { return SourceModifier(use >> 8); }
   constexpr uint32_t mask() const { return use & kAllComponents; }
   constexpr bool saturates() const { return use & kSaturate; }
+  constexpr uint32_t shift() const { return use >> 8; }  // of model 1 only
 };
 
 template <class Token>

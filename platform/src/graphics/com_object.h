@@ -2,6 +2,7 @@
 #pragma once
 
 #include <atomic>
+#include <string>
 #include <utility>
 
 #include "platform/com.h"
@@ -38,6 +39,13 @@ class ComObject : public Interface {
   ComObject() = default;
   virtual ~ComObject() = default;
 
+  // For those who know of an object without holding it. False when its last reference has gone.
+  bool TryAddRef() {
+    ULONG known = references_;
+    while (known && !references_.compare_exchange_weak(known, known + 1)) continue;
+    return known != 0;
+  }
+
  private:
   std::atomic<ULONG> references_ = 1;
 };
@@ -47,6 +55,16 @@ template <class Interface, class... Extended>
 class NamedObject : public ComObject<Interface, ID3D12Object, Extended...> {
  public:
   HRESULT SetName(LPCWSTR) override { return S_OK; }
+};
+
+class Blob final : public ComObject<ID3DBlob> {
+ public:
+  explicit Blob(std::string bytes) : bytes_(std::move(bytes)) {}
+  void* GetBufferPointer() override { return bytes_.data(); }
+  SIZE_T GetBufferSize() override { return bytes_.size(); }
+
+ private:
+  std::string bytes_;
 };
 
 // A new object, with its first reference.

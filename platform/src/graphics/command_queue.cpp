@@ -6,7 +6,7 @@
 #include "diagnostics.h"
 #include "replay.h"
 #include "resource.h"
-#include "swap_chain.h"
+#include "window_images.h"
 
 namespace platform::graphics {
 
@@ -92,8 +92,12 @@ HRESULT CommandQueue::Signal(ID3D12Fence* fence, UINT64 value) {
   return S_OK;
 }
 
-void CommandQueue::Present(SwapChain& swap_chain, uint32_t buffer) {
-  Push(Task{.swap_chain = &swap_chain, .buffer = buffer});
+void CommandQueue::Execute(std::unique_ptr<Submission> submission) {
+  Push(Task{.filled = std::move(submission)});
+}
+
+void CommandQueue::Present(WindowImages& window, Image& frame) {
+  Push(Task{.window = &window, .frame = &frame});
 }
 
 void CommandQueue::Drain() {
@@ -148,7 +152,8 @@ void CommandQueue::ReplayTasks() {
 
 void CommandQueue::Run(Task& task) {
   if (FAILED(device_->GetDeviceRemovedReason())) return;
-  if (task.swap_chain) return task.swap_chain->Show(task.buffer);
+  if (task.filled) return Submit(std::move(task.filled));
+  if (task.window) return task.window->Show(*task.frame);
   if (const TileMapping& mapping = task.mapping; !mapping.binds.empty()) {
     const VkResult result = device_->vulkan().BindSparse(mapping.buffer->handle(), mapping.binds);
     if (result != VK_SUCCESS) Lose(result);

@@ -18,7 +18,7 @@
 namespace platform::graphics {
 
 class Device;
-class SwapChain;
+class WindowImages;
 
 class CommandQueue final : public NamedObject<ID3D12CommandQueue> {
  public:
@@ -38,13 +38,16 @@ class CommandQueue final : public NamedObject<ID3D12CommandQueue> {
 
   Device& device() const { return *device_; }
 
-  // Shows a buffer of the swap chain after all that was executed before.
-  void Present(SwapChain& swap_chain, uint32_t buffer);
+  // A submission that its caller has filled.
+  void Execute(std::unique_ptr<Submission> submission);
+  // Shows the frame after all that was executed before. Both have to stay until the queue is
+  // drained.
+  void Present(WindowImages& window, Image& frame);
   // Waits for all that was given to the queue before.
   void Drain();
 
-  // For the queue's thread. Null without memory.
-  std::unique_ptr<Submission> BeginSubmission();
+  std::unique_ptr<Submission> BeginSubmission();  // null without memory
+  // For the queue's thread.
   void Submit(std::unique_ptr<Submission> submission, VkSemaphore wait = VK_NULL_HANDLE,
               VkSemaphore signal = VK_NULL_HANDLE);
 
@@ -56,8 +59,9 @@ class CommandQueue final : public NamedObject<ID3D12CommandQueue> {
   struct Task {
     std::vector<List> lists;
     TileMapping mapping;
-    SwapChain* swap_chain = nullptr;
-    uint32_t buffer = 0;
+    std::unique_ptr<Submission> filled;
+    WindowImages* window = nullptr;
+    Image* frame = nullptr;
     ComPtr<Fence> fence;
     UINT64 value = 0;
   };

@@ -30,6 +30,9 @@ constexpr D3D12_SAMPLER_DESC kDefaultSampler{
     .ComparisonFunc = D3D12_COMPARISON_FUNC_NEVER,
 };
 
+std::mutex newest_lock;
+Device* newest = nullptr;
+
 // For structures that callers pass with their size.
 template <class Data, class Answer>
 HRESULT Fill(void* data, UINT size, Answer&& answer) {
@@ -62,13 +65,31 @@ HRESULT Device::Create(VkPhysicalDevice physical, ComPtr<Device>* result) {
   if (!device->empty_buffer_) return E_OUTOFMEMORY;
   std::memset(device->empty_buffer_->data(), 0, device->empty_buffer_->size());
   *result = std::move(device);
+  const std::lock_guard lock(newest_lock);
+  newest = result->Get();
   return S_OK;
+}
+
+HRESULT Device::Share(ComPtr<Device>* result) {
+  result->Reset();
+  {
+    const std::lock_guard lock(newest_lock);
+    if (newest && SUCCEEDED(newest->removed_reason_) && newest->TryAddRef()) {
+      result->Attach(newest);
+      return S_OK;
+    }
+  }
+  const std::vector<VkPhysicalDevice>& devices = VulkanInstance::Get().devices();
+  return devices.empty() ? DXGI_ERROR_UNSUPPORTED : Create(devices[0], result);
 }
 
 Device::Device(std::unique_ptr<VulkanDevice> vulkan)
     : vulkan_(std::move(vulkan)), memory_{.vulkan = *vulkan_} {}
 
-Device::~Device() = default;
+Device::~Device() {
+  const std::lock_guard lock(newest_lock);
+  if (newest == this) newest = nullptr;
+}
 
 HRESULT Device::CreateCommandQueue(const D3D12_COMMAND_QUEUE_DESC* desc, REFIID id, void** queue) {
   return CreateFrom<CommandQueue>(*this, desc, id, queue, CommandQueue::Create);

@@ -21,6 +21,8 @@ class Fence;
 class Device final : public NamedObject<ID3D12Device> {
  public:
   static HRESULT Create(VkPhysicalDevice physical, ComPtr<Device>* device);
+  // The device that was made last, so that both of Direct3D's versions share it, or else a new one.
+  static HRESULT Share(ComPtr<Device>* device);
 
   explicit Device(std::unique_ptr<VulkanDevice> vulkan);
 

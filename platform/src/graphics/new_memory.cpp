@@ -63,7 +63,7 @@ bool Clear(Device& device, Submission& submission, const Image& image, VkImageAs
 
 }  // namespace
 
-bool InitializeNewMemory(Device& device, Submission& submission) {
+bool InitializeNewMemory(Device& device, Submission& submission, std::span<const NewMemory> made) {
   struct NewImage {
     std::shared_ptr<Image> image;
     VkImageAspectFlags aspects;
@@ -71,7 +71,7 @@ bool InitializeNewMemory(Device& device, Submission& submission) {
   };
   std::vector<NewImage> images;
   std::vector<VkImageMemoryBarrier2> barriers;
-  for (const NewMemory& memory : device.TakeNewMemory()) {
+  for (const NewMemory& memory : made) {
     if (std::shared_ptr<Buffer> buffer = memory.buffer.lock()) {
       vkCmdFillBuffer(submission.commands(), buffer->handle(), 0, VK_WHOLE_SIZE, 0);
       submission.Keep(std::move(buffer));

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <memory>
+#include <span>
 
 #include "gpu_memory.h"
 
@@ -17,7 +18,7 @@ struct NewMemory {
   bool zeroed = false;
 };
 
-// Brings all that the device has made since the last submission into it. False without memory.
-bool InitializeNewMemory(Device& device, Submission& submission);
+// Brings it into the submission, outside of rendering. False without memory.
+bool InitializeNewMemory(Device& device, Submission& submission, std::span<const NewMemory> made);
 
 }  // namespace platform::graphics

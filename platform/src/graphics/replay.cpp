@@ -71,7 +71,7 @@ Replay::Replay(Device& device, Submission& submission)
     : device_(device),
       submission_(submission),
       commands_(submission.commands()),
-      failed_(!InitializeNewMemory(device, submission)),
+      failed_(!InitializeNewMemory(device, submission, device.TakeNewMemory())),
       rendering_(commands_),
       buffers_(device.memory().addresses),
       root_arguments_(device, submission, buffers_) {}

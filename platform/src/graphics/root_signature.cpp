@@ -36,16 +36,6 @@ struct StoredParameter {
   uint32_t count;  // of a table's ranges, or of constants
 };
 
-class Blob final : public ComObject<ID3DBlob> {
- public:
-  explicit Blob(std::string bytes) : bytes_(std::move(bytes)) {}
-  void* GetBufferPointer() override { return bytes_.data(); }
-  SIZE_T GetBufferSize() override { return bytes_.size(); }
-
- private:
-  std::string bytes_;
-};
-
 template <class T>
 void Append(std::string& bytes, const T* items, size_t count) {
   bytes.append(reinterpret_cast<const char*>(items), count * sizeof(T));

@@ -36,10 +36,6 @@ VkBorderColor BorderColorOf(const D3D12_SAMPLER_DESC& desc) {
 }
 
 VkSampler MakeSampler(const VulkanDevice& vulkan, const D3D12_SAMPLER_DESC& desc) {
-  constexpr D3D12_FILTER kLinearMips = 0x1;
-  constexpr D3D12_FILTER kLinearMagnified = 0x4;
-  constexpr D3D12_FILTER kLinearMinified = 0x10;
-  constexpr D3D12_FILTER kAnisotropic = 0x40;
   const VkBorderColor border_color = BorderColorOf(desc);
   VkSamplerCustomBorderColorCreateInfoEXT border{
       .sType = VK_STRUCTURE_TYPE_SAMPLER_CUSTOM_BORDER_COLOR_CREATE_INFO_EXT};

@@ -12,6 +12,12 @@
 
 namespace platform::graphics {
 
+// The bits of a filter.
+inline constexpr D3D12_FILTER kLinearMips = 0x1;
+inline constexpr D3D12_FILTER kLinearMagnified = 0x4;
+inline constexpr D3D12_FILTER kLinearMinified = 0x10;
+inline constexpr D3D12_FILTER kAnisotropic = 0x40;
+
 struct Sampler {
   VkSampler handle = VK_NULL_HANDLE;
   bool has_custom_border = false;

@@ -37,7 +37,7 @@ SwapChain::~SwapChain() {
 // Nothing is drawn to that buffer before another one has been presented.
 void SwapChain::RepeatLastFrame() {
   const std::lock_guard lock(present_lock_);
-  if (last_presented_) queue_->Present(*this, *last_presented_);
+  if (last_presented_) Show(*last_presented_);
 }
 
 HRESULT SwapChain::CreateBuffers(const DXGI_SWAP_CHAIN_DESC1& desc) {
@@ -75,7 +75,7 @@ HRESULT SwapChain::Present(UINT sync_interval, UINT) {
   if (FAILED(queue_->device().GetDeviceRemovedReason())) return DXGI_ERROR_DEVICE_REMOVED;
   {
     const std::lock_guard lock(present_lock_);
-    queue_->Present(*this, current_);
+    Show(current_);
     last_presented_ = current_;
   }
   current_ = (current_ + 1) % buffers_.size();
@@ -120,7 +120,7 @@ HRESULT SwapChain::ResizeBuffers(UINT buffer_count, UINT width, UINT height, DXG
 }
 
 void SwapChain::Show(uint32_t buffer) {
-  if (window_) window_->Show(*buffers_[buffer]->image());
+  if (window_) queue_->Present(*window_, *buffers_[buffer]->image());
 }
 
 }  // namespace platform::graphics

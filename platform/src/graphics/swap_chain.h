@@ -29,14 +29,12 @@ class SwapChain final : public ComObject<IDXGISwapChain3, IDXGISwapChain1> {
                         UINT flags) override;
   UINT GetCurrentBackBufferIndex() override { return current_; }
 
-  // On the queue's thread.
-  void Show(uint32_t buffer);
-
  private:
   ~SwapChain() override;
 
   // Leaves the present ones where it fails.
   HRESULT CreateBuffers(const DXGI_SWAP_CHAIN_DESC1& desc);
+  void Show(uint32_t buffer);
   void RepeatLastFrame();
 
   ComPtr<CommandQueue> queue_;

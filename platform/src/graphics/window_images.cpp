@@ -146,9 +146,11 @@ bool WindowImages::Connect(VkExtent2D frame) {
 }
 
 void WindowImages::Show(Image& frame) {
-  // Not every window server tells that the window has another size.
+  // Not every window server tells that the window has another size. Frames that are stretched
+  // do not follow it either.
   const VkExtent2D frame_size{frame.info().extent.width, frame.info().extent.height};
-  if (frame_size.width != extent_.width || frame_size.height != extent_.height) {
+  if (scaling_ != DXGI_SCALING_NONE || frame_size.width != extent_.width ||
+      frame_size.height != extent_.height) {
     const VkExtent2D window_size = SizeFor(frame_size);
     if (window_size.width != extent_.width || window_size.height != extent_.height) Disconnect();
   }

@@ -49,6 +49,16 @@ constexpr int64_t kIdleSleepMillis = 5;
 
 constexpr uint32_t kLargestRingSizeLog2 = 26;  // all of memory
 
+// Nothing while the flag is untouched.
+std::optional<CommandProcessor::ReadbackResolveMode> ReadChosenResolveMode() {
+  using enum CommandProcessor::ReadbackResolveMode;
+  if (!cvar::IsFlagNonDefault("readback_resolve")) return std::nullopt;
+  const std::string mode = cvar::GetFlagString("readback_resolve");
+  if (mode == "fast") return kFast;
+  if (mode == "some") return kSome;
+  return mode == "full" ? kFull : kNone;
+}
+
 }  // namespace
 
 CommandProcessor::CommandProcessor(GraphicsSystem* graphics_system,
@@ -257,18 +267,15 @@ bool CommandProcessor::WritePhysical(uint32_t address, const void* data, uint32_
   return true;
 }
 
-CommandProcessor::ReadbackResolveMode CommandProcessor::ParseReadbackResolveMode(
-    bool legacy) const {
-  const std::string mode = cvar::GetFlagString("readback_resolve");
-  if (mode == "fast") return ReadbackResolveMode::kFast;
-  if (mode == "some") return ReadbackResolveMode::kSome;
-  if (mode == "full") return ReadbackResolveMode::kFull;
-  return legacy && !cvar::IsFlagNonDefault("readback_resolve") ? ReadbackResolveMode::kFast
-                                                               : ReadbackResolveMode::kNone;
+CommandProcessor::ReadbackResolveMode CommandProcessor::ParseReadbackResolveMode(bool legacy) {
+  return chosen_resolve_mode_.Get(ReadChosenResolveMode)
+      .value_or(legacy ? ReadbackResolveMode::kFast : ReadbackResolveMode::kNone);
 }
 
-bool CommandProcessor::ShouldReadbackMemexport(bool legacy) const {
-  return cvar::IsFlagNonDefault(legacy_memexport_flag_name_) ? legacy : FLAGS(readback_memexport);
+bool CommandProcessor::ShouldReadbackMemexport(bool legacy) {
+  const bool legacy_is_set = legacy_memexport_flag_is_set_.Get(
+      [this] { return cvar::IsFlagNonDefault(legacy_memexport_flag_name_); });
+  return legacy_is_set ? legacy : FLAGS(readback_memexport);
 }
 
 }  // namespace zub::graphics

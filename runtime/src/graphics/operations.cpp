@@ -6,7 +6,6 @@
 #include "zub/core/display_settings.h"
 #include "zub/core/log.h"
 #include "zub/graphics/command_processor.h"
-#include "zub/graphics/flags.h"
 #include "zub/graphics/graphics_system.h"
 #include "zub/graphics/pipeline/shader/shader.h"
 #include "zub/memory/memory.h"
@@ -127,8 +126,9 @@ bool CommandProcessor::ExecutePacketType3_IM_LOAD(pm4::Payload payload) {
   if (!microcode) return false;
   trace_writer_.WriteMemoryRead(address & xenos::kPhysicalAddressMask, microcode->size_bytes());
   Shader* const shader = LoadShader(type, address, *microcode);
-  if (shader && !FLAGS(dump_shaders).empty())
-    shader->DumpUcode(cvar::GetFlagString("dump_shaders"));
+  const std::string& dump_folder =
+      shader_dump_folder_.Get([] { return cvar::GetFlagString("dump_shaders"); });
+  if (shader && !dump_folder.empty()) shader->DumpUcode(dump_folder);
   return true;
 }
 

@@ -101,7 +101,7 @@ void CommandProcessor::WriteScratchRegister(uint32_t number, uint32_t value) {
                 sizeof(big_endian));
 }
 
-// The host has no caches of guest memory that its write watches do not keep: the answer is all.
+// The write watches have seen what the guest tells of here: only the answer is left.
 void CommandProcessor::MakeCoherent() {
   const auto status = register_file_.Get<reg::CoherencyStatus>();
   if (!status.pending) return;

@@ -17,10 +17,12 @@
 #include <mutex>
 #include <optional>
 #include <span>
+#include <string>
 #include <string_view>
 #include <unordered_map>
 #include <vector>
 
+#include "zub/core/flag_memo.h"
 #include "zub/core/threading.h"
 #include "zub/graphics/gamma_ramps.h"
 #include "zub/graphics/packets.h"
@@ -156,8 +158,8 @@ class CommandProcessor {
   // For the back end.
 
   // The legacy arguments are the values of the back end's own, older flags.
-  ReadbackResolveMode ParseReadbackResolveMode(bool legacy) const;
-  bool ShouldReadbackMemexport(bool legacy) const;
+  ReadbackResolveMode ParseReadbackResolveMode(bool legacy);
+  bool ShouldReadbackMemexport(bool legacy);
 
   // Guest physical memory by any of its addresses. Null, after a message, when the range does not
   // end inside it.
@@ -297,6 +299,10 @@ class CommandProcessor {
   std::atomic<bool> present_suppressed_{false};
   std::atomic<SwapPostEffect> desired_swap_post_effect_{SwapPostEffect::kNone};
   SwapPostEffect swap_post_effect_ = SwapPostEffect::kNone;
+
+  cvar::FlagMemo<std::optional<ReadbackResolveMode>> chosen_resolve_mode_;
+  cvar::FlagMemo<bool> legacy_memexport_flag_is_set_;
+  cvar::FlagMemo<std::string> shader_dump_folder_;
 
   std::mutex trace_mutex_;  // held to change the request, and to open or close the file
   std::atomic<TraceState> trace_state_{TraceState::kTraceNone};

@@ -73,6 +73,12 @@ bool D3D12CommandProcessor::OnConstantsWritten(uint32_t first_index, size_t coun
   return true;
 }
 
+// This is how the guest tells of vertices that it has written while the GPU was running.
+void D3D12CommandProcessor::MakeCoherent() {
+  residency_->ForgetVertexBuffers();
+  CommandProcessor::MakeCoherent();
+}
+
 void D3D12CommandProcessor::OnGammaTableWritten() {
   guest_output_->gamma_ramp().Invalidate(GammaRampKind::kTable);
 }

@@ -18,7 +18,7 @@ namespace util = ui::d3d12::util;
 
 constexpr uint32_t kDescriptorPageSize = 256;
 
-enum class Mode { kOff, kAuto, kDirectCopy, kShaderCopy };
+using Mode = NativePresent::Mode;
 constexpr std::string_view kModeNames[] = {"off", "auto", "direct_copy", "shader_copy"};
 
 std::string_view NameOf(Mode mode) { return kModeNames[static_cast<size_t>(mode)]; }
@@ -68,7 +68,7 @@ void NativePresent::OnSubmissionCompleted() {
 
 bool NativePresent::TryPresent(const Swap& swap, ID3D12Resource* output, GammaRampKind gamma,
                                bool use_fxaa) {
-  const Mode mode = ReadMode();
+  const Mode mode = mode_.Get(ReadMode);
   if (mode == Mode::kOff) return false;
   const bool logs = FLAGS(qx4_native_present_log);
   const auto [width, height] = swap.output_size;
@@ -131,7 +131,7 @@ bool NativePresent::TryPresent(const Swap& swap, ID3D12Resource* output, GammaRa
 
 std::optional<DescriptorRun> NativePresent::TryAllocateGammaDescriptors(const Swap& swap,
                                                                         GammaRampKind gamma) {
-  const Mode mode = ReadMode();
+  const Mode mode = mode_.Get(ReadMode);
   if (mode == Mode::kOff || !FLAGS(qx4_native_present_gamma_descriptors)) return std::nullopt;
   const auto descriptors = AllocateDescriptors(3);
   if (descriptors && FLAGS(qx4_native_present_log) && gamma_descriptors_.Next()) {

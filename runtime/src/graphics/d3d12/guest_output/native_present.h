@@ -9,6 +9,7 @@
 #include "command_processor/descriptor_heaps.h"
 #include "diagnostics/log_counter.h"
 #include "guest_output/gamma_ramp_buffer.h"
+#include "zub/core/flag_memo.h"
 
 namespace zub::graphics::d3d12 {
 
@@ -17,6 +18,8 @@ struct Swap;
 
 class NativePresent {
  public:
+  enum class Mode { kOff, kAuto, kDirectCopy, kShaderCopy };
+
   explicit NativePresent(D3D12CommandProcessor& processor);
 
   bool Initialize();
@@ -39,6 +42,7 @@ class NativePresent {
   D3D12CommandProcessor& processor_;
   DescriptorPages descriptor_pages_;
   ComputePass copy_;
+  cvar::FlagMemo<Mode> mode_;
 
   Counter direct_copies_;
   Counter shader_copies_;

@@ -1,0 +1,58 @@
+// Vertex and index buffers. Callers write the memory that draws read, so a buffer that is locked
+// while draws still wait for it moves to other memory.
+#pragma once
+
+#include <deque>
+
+#include "d3d9/recorder.h"
+#include "graphics/com_object.h"
+#include "platform/d3d9.h"
+
+namespace platform::d3d9 {
+
+class BufferMemory {
+ public:
+  explicit BufferMemory(std::shared_ptr<Recorder> recorder) : recorder_(std::move(recorder)) {}
+
+  HRESULT Create(UINT size, DWORD usage, D3DPOOL pool);
+  HRESULT Map(UINT offset, UINT size, void** data, DWORD flags);
+
+  UINT size() const { return size_; }
+  // Under the recorder's lock.
+  VkBuffer Use() { return recorder_->Use(current_).handle(); }
+
+ private:
+  bool Move(bool keeps_contents);
+
+  const std::shared_ptr<Recorder> recorder_;
+  UINT size_ = 0;
+  bool is_dynamic_ = false;
+  Used<graphics::Buffer> current_;
+  std::deque<Used<graphics::Buffer>> left_;  // of a dynamic buffer, the oldest first
+};
+
+template <class Interface>
+class BufferObject : public graphics::ComObject<Interface>, public BufferMemory {
+ public:
+  using BufferMemory::BufferMemory;
+
+  HRESULT Lock(UINT offset, UINT size, void** data, DWORD flags) override {
+    return Map(offset, size, data, flags);
+  }
+  HRESULT Unlock() override { return D3D_OK; }
+};
+
+using VertexBuffer = BufferObject<IDirect3DVertexBuffer9>;
+
+class IndexBuffer final : public BufferObject<IDirect3DIndexBuffer9> {
+ public:
+  IndexBuffer(std::shared_ptr<Recorder> recorder, D3DFORMAT format)
+      : BufferObject(std::move(recorder)), format_(format) {}
+
+  D3DFORMAT format() const { return format_; }
+
+ private:
+  const D3DFORMAT format_;
+};
+
+}  // namespace platform::d3d9

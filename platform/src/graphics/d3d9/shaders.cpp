@@ -1,0 +1,114 @@
+#include "d3d9/shaders.h"
+
+#include <algorithm>
+#include <atomic>
+#include <string_view>
+
+#include "d3d9/results.h"
+
+namespace platform::d3d9 {
+namespace {
+
+// clang-format off
+constexpr DWORD kUndoViewport[] = {
+    tokens::kVertexShader3,
+    0x0200001F, 0x80000009, 0x900F0000,                          // dcl_positiont v0
+    0x0200001F, 0x80000005, 0x900F0001,                          // dcl_texcoord v1
+    0x0200001F, 0x80000000, 0xE00F0000,                          // dcl_position o0
+    0x0200001F, 0x80000005, 0xE00F0001,                          // dcl_texcoord o1
+    0x04000004, 0x800F0000, 0x90E40000, 0xA0E40000, 0xA0E40001,  // mad r0, v0, c0, c1
+    0x02000006, 0x80010001, 0x90FF0000,                          // rcp r1.x, v0.w
+    0x03000005, 0xE00F0000, 0x80E40000, 0x80000001,              // mul o0, r0, r1.x
+    0x02000001, 0xE00F0001, 0x90E40001,                          // mov o1, v1
+    tokens::kEnd,
+};
+
+constexpr DWORD kCopyRed[] = {
+    tokens::kPixelShader2,
+    0x0200001F, 0x80000000, 0xB0030000,              // dcl t0.xy
+    0x0200001F, 0x90000000, 0xA00F0800,              // dcl_2d s0
+    0x03000042, 0x800F0000, 0xB0E40000, 0xA0E40800,  // texld r0, t0, s0
+    0x02000001, 0x800F0000, 0x80000000,              // mov r0, r0.x
+    0x02000001, 0x800F0800, 0x80E40000,              // mov oC0, r0
+    tokens::kEnd,
+};
+// clang-format on
+
+constexpr std::string_view kCopyRedSource =
+    "sampler2D depth : register(s0);\n"
+    "float4 main(float2 uv : TEXCOORD0) : COLOR {\n"
+    "  return tex2D(depth, uv).rrrr;\n"
+    "}\n";
+
+}  // namespace
+
+uint32_t NewSerial() {
+  static std::atomic<uint32_t> last = 0;
+  return ++last;
+}
+
+HRESULT Shader::Create(const DWORD* words, bool is_pixel_shader) {
+  std::string problem = words ? model3::ReadProgram(words, program) : "there are no tokens";
+  if (problem.empty() && program.is_pixel_shader != is_pixel_shader) {
+    problem = "it is made for the other stage";
+  }
+  return problem.empty() ? D3D_OK : Refuse("a shader cannot be used: " + problem);
+}
+
+HRESULT Declaration::Create(const D3DVERTEXELEMENT9* elements) {
+  constexpr size_t kMostElements = 64;
+  for (; elements->Stream != D3DDECL_END().Stream; ++elements) {
+    const VertexFormat* format = FindVertexFormat(elements->Type);
+    if (!format || elements->Stream >= kStreams || elements->Offset >= kLargestStride ||
+        elements->Method != D3DDECLMETHOD_DEFAULT || elements->Usage > D3DDECLUSAGE_SAMPLE ||
+        elements_.size() == kMostElements) {
+      return Refuse("a vertex element is not offered");
+    }
+    elements_.push_back(
+        {{elements->Usage, elements->UsageIndex}, elements->Stream, elements->Offset, format});
+    streams_ |= 1u << elements->Stream;
+  }
+  return D3D_OK;
+}
+
+const Declaration::Element* Declaration::Find(model3::Semantic semantic) const {
+  const auto found = std::ranges::find(elements_, semantic, &Element::semantic);
+  return found == elements_.end() ? nullptr : &*found;
+}
+
+ComPtr<Declaration> MakeTransformedDeclaration() {
+  constexpr D3DVERTEXELEMENT9 kElements[] = {
+      {0, 0, D3DDECLTYPE_FLOAT4, D3DDECLMETHOD_DEFAULT, D3DDECLUSAGE_POSITIONT, 0},
+      {0, 16, D3DDECLTYPE_FLOAT2, D3DDECLMETHOD_DEFAULT, D3DDECLUSAGE_TEXCOORD, 0},
+      D3DDECL_END(),
+  };
+  ComPtr<Declaration> declaration = graphics::Make<Declaration>();
+  declaration->Create(kElements);
+  return declaration;
+}
+
+ComPtr<VertexShader> MakeTransformedShader() {
+  ComPtr<VertexShader> shader = graphics::Make<VertexShader>();
+  shader->Create(kUndoViewport, false);
+  return shader;
+}
+
+}  // namespace platform::d3d9
+
+HRESULT D3DCompile(LPCVOID source, SIZE_T size, LPCSTR, const D3D_SHADER_MACRO* macros,
+                   ID3DInclude*, LPCSTR entry_point, LPCSTR target, UINT, UINT, ID3DBlob** code,
+                   ID3DBlob** errors) {
+  using namespace platform::d3d9;
+  using namespace std::string_view_literals;
+  const auto blob_of = [](const auto& array) {
+    return platform::graphics::Make<platform::graphics::Blob>(
+               std::string(reinterpret_cast<const char*>(array), sizeof array))
+        .Detach();
+  };
+  const bool is_known =
+      std::string_view(static_cast<const char*>(source), size) == kCopyRedSource && !macros &&
+      entry_point == "main"sv && target == "ps_2_0"sv;
+  *code = is_known ? blob_of(kCopyRed) : nullptr;
+  if (errors) *errors = is_known ? nullptr : blob_of("this host has no shader compiler");
+  return is_known ? S_OK : E_FAIL;
+}
