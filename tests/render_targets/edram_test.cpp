@@ -366,6 +366,25 @@ TEST(EdramProbes, TellWhatTheSceneHolds) {
                               "q1=0x00000000 q3=0x00000000 first=(16, 8) 0xFF004100")));
 }
 
+TEST(EdramProbes, FollowAResolveAndNameEachDestinationOnce) {
+  using testing::HasSubstr;
+  cvar::SetFlagByName("qx4_gpu_probe_logging", "true");
+  test::GuestGpu gpu;
+  DeviceEdram edram(gpu);
+  const GuestResolve resolve{.source = {.base_tile = 5}, .rect = {0, 0, 160, 32}, .color_clear = 1};
+  test::CapturedLog log;
+  ASSERT_TRUE(edram.Resolve(resolve));
+  EXPECT_THAT(log.Take(), testing::Contains(HasSubstr("(#1 distinct seen by the reference)")));
+
+  // The clear has given the tiles an owner.
+  ASSERT_TRUE(edram.Resolve(resolve));
+  EXPECT_THAT(log.Take(),
+              testing::ElementsAre(
+                  HasSubstr("coord_width_div8=20 height_div8=4 clear_depth=false clear_color=true"),
+                  HasSubstr("direct_resolved=true edram_base=0x5 edram_rows=2 row_used=2 pitch=2"),
+                  HasSubstr("resolve #2 result copied=true cleared=true")));
+}
+
 INSTANTIATE_TEST_SUITE_P(, Edram,
                          testing::Values(kPlain, kFallbacks, kScale2, kScale3, kOrdered,
                                          kOrderedScaled));

@@ -45,15 +45,14 @@ TEST(Native2x, ADumpPutsThemIntoTheirRows) {
   shader_executor::Resources resources{
       .constants = {{0, {{0}}}, {1, {{std::bit_cast<uint32_t>(DumpPitches{1, 1})}}}},
       .textures = {{0, Numbered(2)}},
-      .typed_outputs = {
-          {0, {.width = 1280, .texels = std::vector<shader_executor::Vector>(1280)}}}};
+      .typed_outputs = {{0, {.width = 320, .texels = std::vector<shader_executor::Vector>(320)}}}};
   std::array<shader_executor::Lane, 2> rows;
   for (uint32_t i = 0; i < rows.size(); ++i)
-    rows[i].specials[shader_executor::OperandType::kThreadId] = {5, 6 + i};
+    rows[i].specials[shader_executor::OperandType::kThreadId] = {1, 6 + i};
   const DumpPipelineKey key{.msaa = k2X, .format = kWords};
   shader_executor::Run(ProgramOf(GenerateDumpShader(key, kNative)), resources, rows);
-  EXPECT_EQ(resources.typed_outputs[0].texels[6 * 80 + 5][0], 0x135);
-  EXPECT_EQ(resources.typed_outputs[0].texels[7 * 80 + 5][0], 0x035);
+  EXPECT_EQ(resources.typed_outputs[0].texels[6 * 20 + 1][1], 0x135);
+  EXPECT_EQ(resources.typed_outputs[0].texels[7 * 20 + 1][1], 0x035);
 }
 
 }  // namespace

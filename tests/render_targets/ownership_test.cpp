@@ -122,6 +122,16 @@ TEST_F(Ownership, TargetsOfADrawShareTheEdram) {
   }
 }
 
+TEST_F(Ownership, TheTitlesCompositeCanBeMadeToTakeTheWholeScene) {
+  const GuestSurface composite{.msaa = k2X, .base_tile = 98, .pitch = 1040};
+  Draw({composite}, 16);
+  EXPECT_THAT(Owned(), ElementsAre(Tiles{98, 98 + 2 * 13, 98}));
+
+  ASSERT_TRUE(cvar::SetFlagByName("qx4_force_scene_composite_ownership_height", "true"));
+  Draw({composite}, 16);
+  EXPECT_THAT(Owned(), ElementsAre(Tiles{98, 98 + 75 * 13, 98}));
+}
+
 TEST_F(Ownership, RefusesSurfacesThatCannotBe) {
   EXPECT_FALSE(Draw({{.msaa = xenos::MsaaSamples{3}}}, 16));
   EXPECT_FALSE(Draw({{.pitch = 8193}}, 16));

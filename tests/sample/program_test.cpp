@@ -9,6 +9,7 @@
 #include "guest_program.h"
 #include "recorded_sound.h"
 #include "test_gpu.h"
+#include "text_files.h"
 #include "trace_reader.h"
 #include "zub/app/runtime.h"
 #include "zub/audio/sdl/sdl_audio_system.h"
@@ -85,9 +86,18 @@ TEST_F(SampleTest, RunsFromItsExecutable) {
 }
 
 TEST_F(SampleTest, TourHitsItsTargetsAndSavesTheScore) {
-  EXPECT_THAT(Play("+tour"), IsSupersetOf({"the best score is 0", "the match begins",
+  cvar::SetFlagByName("user_xuid", "1");
+  const std::filesystem::path saves = "user/0000000000000001/5A550001/00000001";
+  const std::filesystem::path headers = "user/0000000000000001/5A550001/Headers/00000001";
+  std::filesystem::create_directories(saves / "score_2");
+  std::filesystem::create_directories(headers);
+  test::WriteText(saves / "score_2/best.dat", {"\0\0\0\2", 4});
+  test::WriteText(headers / "score_2.header", std::string(328, 0));
+
+  EXPECT_THAT(Play("+tour"), IsSupersetOf({"the best score is 2", "the match begins",
                                            "the match ends with 4 hits", "finished"}));
   EXPECT_THAT(Play("+quit"), IsSupersetOf({"User is signed in", "the best score is 4"}));
+  EXPECT_FALSE(std::filesystem::exists(saves / "score_2"));
 }
 
 TEST_F(SampleTest, TourHasMusicOnBothSidesAndEffects) {

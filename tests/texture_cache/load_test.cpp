@@ -55,6 +55,8 @@ struct Shape {
   GuestTexture texture;
 };
 
+void PrintTo(const Shape& shape, std::ostream* out) { *out << shape.name; }
+
 // Format, width, height, depth or layers, dimension, tiled, packed mips, levels.
 const Shape kShapes[] = {
     {"TiledOverSeveralTiles", {{}, 134, 35, 1, k2D, true, false, 1}},
@@ -198,10 +200,9 @@ TEST_P(ScaledLoadTest, At2x2) { ExpectAllAt({2, 2}); }
 TEST_P(ScaledLoadTest, At3x3) { ExpectAllAt({3, 3}); }
 TEST_P(ScaledLoadTest, At1x2) { ExpectAllAt({1, 2}); }
 
-const auto kNameOf = [](const auto& shape) { return shape.param.name; };
-INSTANTIATE_TEST_SUITE_P(, LoadTest, testing::ValuesIn(kShapes), kNameOf);
+INSTANTIATE_TEST_SUITE_P(, LoadTest, testing::ValuesIn(kShapes));
 INSTANTIATE_TEST_SUITE_P(, ScaledLoadTest,
-                         testing::Values(kShapes[1], kShapes[3], kShapes[7], kShapes[10]), kNameOf);
+                         testing::Values(kShapes[1], kShapes[3], kShapes[7], kShapes[10]));
 
 }  // namespace
 }  // namespace zub::test

@@ -12,6 +12,15 @@ DWORD GetCurrentProcessId();
 // Fails where the host does not let the process raise its priority.
 BOOL SetPriorityClass(HANDLE process, DWORD priority_class);
 
+// Of its members, those that anybody reads. In bytes.
+struct PROCESS_MEMORY_COUNTERS_EX {
+  SIZE_T WorkingSetSize;
+  SIZE_T PrivateUsage;
+};
+
+// Of this process only.
+BOOL GetProcessMemoryInfo(HANDLE process, PROCESS_MEMORY_COUNTERS_EX* counters, DWORD size);
+
 namespace platform {
 
 bool IsProcessRunning(DWORD process_id);

@@ -212,20 +212,26 @@ HANDLE CreateFileW(LPCWSTR path, DWORD rights, DWORD, LPVOID, DWORD disposition,
   // Cutting a file takes the host's right to write.
   if (disposition_flags & O_TRUNC) access.write = true;
 
-  const std::string host_path = FindHostPath(path);
   // Pipes must not hold up whoever comes across them.
   const int host_flags = disposition_flags | O_CLOEXEC | O_NONBLOCK;
-  int descriptor = open(host_path.c_str(), host_flags | access.HostFlags(), 0666);
+  // Most names have the host's very letters: looking first would walk their path twice.
+  std::string host_path = HostName(path);
+  int descriptor =
+      disposition == OPEN_EXISTING ? open(host_path.c_str(), host_flags | access.HostFlags()) : -1;
+  if (descriptor < 0) {
+    host_path = FindHostPath(host_path);
+    descriptor = open(host_path.c_str(), host_flags | access.HostFlags(), 0666);
+  }
   if (descriptor < 0 && errno == EISDIR && disposition == OPEN_EXISTING) {
     descriptor = open(host_path.c_str(), host_flags | O_RDONLY);
   }
-  struct stat status;
-  if (descriptor < 0 || fstat(descriptor, &status) != 0) {
+  if (descriptor < 0) {
     SetLastErrorFromErrno();
-    if (descriptor >= 0) close(descriptor);
     return INVALID_HANDLE_VALUE;
   }
-  if (S_ISDIR(status.st_mode) && !(flags & FILE_FLAG_BACKUP_SEMANTICS)) {
+  struct stat status;
+  if (!(flags & FILE_FLAG_BACKUP_SEMANTICS) &&
+      (fstat(descriptor, &status) != 0 || S_ISDIR(status.st_mode))) {
     close(descriptor);
     SetLastError(ERROR_ACCESS_DENIED);
     return INVALID_HANDLE_VALUE;

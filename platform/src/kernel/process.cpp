@@ -7,6 +7,7 @@
 #include <cerrno>
 #include <csignal>
 #include <cstdlib>
+#include <fstream>
 
 #include "platform/error.h"
 #include "platform/modules.h"
@@ -18,6 +19,18 @@ BOOL SetPriorityClass(HANDLE, DWORD priority_class) {
   if (setpriority(PRIO_PROCESS, 0, nice) == 0) return TRUE;
   SetLastError(ERROR_ACCESS_DENIED);
   return FALSE;
+}
+
+BOOL GetProcessMemoryInfo(HANDLE, PROCESS_MEMORY_COUNTERS_EX* counters, DWORD) {
+  std::ifstream pages("/proc/self/statm");
+  SIZE_T total, resident, shared, code, libraries, data;
+  if (!(pages >> total >> resident >> shared >> code >> libraries >> data)) {
+    SetLastError(ERROR_ACCESS_DENIED);
+    return FALSE;
+  }
+  const SIZE_T page_size = getpagesize();
+  *counters = {.WorkingSetSize = resident * page_size, .PrivateUsage = data * page_size};
+  return TRUE;
 }
 
 namespace platform {

@@ -4,68 +4,47 @@
 // stays its own, and is null for whatever it cannot make.
 #pragma once
 
-#include <array>
 #include <cstdint>
+#include <memory>
 #include <vector>
 
-#include "d3d9/guest_library.h"
+#include "d3d9/resources/geometry/vertex_layout.h"
+#include "d3d9/resources/requests.h"
 #include "d3d9/resources/resource_profile.h"
 #include "d3d9/texture_fetch.h"
 #include "platform/d3d9.h"
 
 namespace qx4::d3d9 {
 
-using StreamStrides = std::array<uint32_t, kStreamCount>;  // in bytes
-
-struct VertexLayout {
-  platform::ComPtr<IDirect3DVertexDeclaration9> declaration;
-  StreamStrides host_stride{};
-  uint32_t stream_count = 0;
-};
-
-struct VertexStreamDesc {
-  uint32_t address = 0;
-  uint32_t size = 0;
-};
-
-struct StreamBuffer {
-  IDirect3DVertexBuffer9* buffer = nullptr;
-  uint32_t vertex_count = 0;
-};
-
-struct IndexBufferDesc {
-  uint32_t address = 0;
-  uint32_t size = 0;
-  uint32_t index_size = 2;
-};
-
-// Where a resolve copies from and to. An empty rectangle is the whole source.
-struct ResolveArea {
-  RECT source{};
-  POINT destination{};
-};
+struct DeviceResources;
+struct TrackerState;
 
 class ResourceTracker {
  public:
   static ResourceTracker& Get();
 
+  // Guest memory and the device have to last until Shutdown.
   void Initialize(IDirect3DDevice9Ex* device);
   void Shutdown();
+  // What the guest has written to textures counts from here on.
   void AdvanceFrame();
 
   // Any thread, at any time.
   bool SetDefaultPixelsAddress(uint32_t address);
 
+  // For writes to physical memory that no watch sees.
   void InvalidateRange(uint32_t address, uint32_t length);
 
   // Geometry.
   const VertexLayout* GetVertexLayout(uint32_t declaration, const StreamStrides& strides);
   const VertexLayout* GetShaderVertexLayout(uint32_t vertex_shader, uint32_t variant,
                                             uint32_t user_stride, const StreamStrides& strides);
+  // `needed_vertices`: 0 for all that the stream has.
   StreamBuffer GetVertexBuffer(const VertexStreamDesc& desc, uint32_t stream,
                                const VertexLayout& layout, uint32_t needed_vertices);
   VertexStreamDesc last_vertex_source() const;
   IDirect3DIndexBuffer9* GetIndexBuffer(const IndexBufferDesc& desc);
+  // Of the indices that GetIndexBuffer has read.
   uint32_t MaxIndex(const IndexBufferDesc& desc, uint32_t start, uint32_t count);
   // Returns the stride of `out`, 0 when it cannot be made.
   uint32_t ConvertUserVertices(uint32_t address, uint32_t count, uint32_t stride,
@@ -99,6 +78,16 @@ class ResourceTracker {
   void LogCacheStats();
   void LearnTextureBaseline(uint32_t frames);
   void ReportEffectCandidates();
+
+ private:
+  ResourceTracker();
+  ~ResourceTracker();
+
+  void DrainMemoryWrites();
+  void EvictUnusedResources();
+
+  const std::unique_ptr<TrackerState> state_;
+  std::unique_ptr<DeviceResources> resources_;  // null without a device
 };
 
 }  // namespace qx4::d3d9

@@ -24,8 +24,7 @@ constexpr uint32_t kTilesPerGranule =
 constexpr uint32_t kUploadPageSize = 2 << 20;
 
 constexpr uint32_t kSmallestElementLog2 = 2;
-constexpr DXGI_FORMAT kTypedFormats[] = {DXGI_FORMAT_R32_UINT, DXGI_FORMAT_R32G32_UINT,
-                                         DXGI_FORMAT_R32G32B32A32_UINT};
+constexpr uint32_t kTypedViewCount = 3;
 
 }  // namespace
 
@@ -91,10 +90,11 @@ bool D3D12SharedMemory::CreateViews() {
   }
   util::WriteRawBufferSrv(device, View(kRawSrv), buffer(), kBufferSize);
   util::WriteRawBufferUav(device, View(kRawUav), buffer(), kBufferSize);
-  for (uint32_t i = 0; i < std::size(kTypedFormats); ++i) {
+  for (uint32_t i = 0; i < kTypedViewCount; ++i) {
     const uint32_t elements = kBufferSize >> (kSmallestElementLog2 + i);
-    util::WriteTypedBufferSrv(device, View(kTypedSrvs + i), buffer(), kTypedFormats[i], elements);
-    util::WriteTypedBufferUav(device, View(kTypedUavs + i), buffer(), kTypedFormats[i], elements);
+    const DXGI_FORMAT format = util::UintFormatOfSize(kSmallestElementLog2 + i);
+    util::WriteTypedBufferSrv(device, View(kTypedSrvs + i), buffer(), format, elements);
+    util::WriteTypedBufferUav(device, View(kTypedUavs + i), buffer(), format, elements);
   }
   return true;
 }
@@ -205,13 +205,13 @@ void D3D12SharedMemory::CopyRawUavDescriptor(D3D12_CPU_DESCRIPTOR_HANDLE destina
 void D3D12SharedMemory::CopyTypedSrvDescriptor(D3D12_CPU_DESCRIPTOR_HANDLE destination,
                                                uint32_t element_size_log2) {
   const uint32_t format = element_size_log2 - kSmallestElementLog2;
-  if (format < std::size(kTypedFormats)) CopyView(destination, kTypedSrvs + format);
+  if (format < kTypedViewCount) CopyView(destination, kTypedSrvs + format);
 }
 
 void D3D12SharedMemory::CopyTypedUavDescriptor(D3D12_CPU_DESCRIPTOR_HANDLE destination,
                                                uint32_t element_size_log2) {
   const uint32_t format = element_size_log2 - kSmallestElementLog2;
-  if (format < std::size(kTypedFormats)) CopyView(destination, kTypedUavs + format);
+  if (format < kTypedViewCount) CopyView(destination, kTypedUavs + format);
 }
 
 // Traces.

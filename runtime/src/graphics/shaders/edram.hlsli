@@ -3,6 +3,8 @@
 #ifndef EDRAM_HLSLI
 #define EDRAM_HLSLI
 
+#include "bit_fields.hlsli"
+
 static const uint kEdramTileCount = 2048;
 static const uint2 kEdramTileSize = uint2(80, 16);
 
@@ -21,8 +23,6 @@ static const uint kTarget_16_16_FLOAT = 6;
 static const uint kTarget_16_16_16_16_FLOAT = 7;
 static const uint kTarget_2_10_10_10_AS_10_10_10_10 = 10;
 static const uint kTarget_2_10_10_10_FLOAT_AS_16_16_16_16 = 12;
-
-uint Field(uint word, uint first, uint count) { return (word >> first) & ((1u << count) - 1); }
 
 // The samples of a pixel lie below each other, and with four also beside each other.
 uint2 SamplesPerPixelLog2(uint msaa) { return uint2(msaa >= kMsaa4X, msaa >= kMsaa2X); }

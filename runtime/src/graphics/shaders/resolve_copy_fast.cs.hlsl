@@ -22,11 +22,6 @@ uint4 FillUndrawnColumns(Region region, uint x, uint4 pixels) {
 
 static const uint kPixelsPerThread = 8;
 
-uint4 ExchangeFields(uint4 words, uint mask, uint distance) {
-  return (words & ~(mask | (mask << distance))) | ((words & mask) << distance) |
-         ((words >> distance) & mask);
-}
-
 uint4 ExchangeRedAndBlue(uint4 pixels, uint format) {
   switch (format) {
     case kTarget_8_8_8_8:

@@ -60,24 +60,45 @@ float4 Decode(uint2 words, uint format) {
   }
 }
 
-// `word` is where the first selected sample begins.
-float4 ResolvePixel(Region region, uint word) {
+float4 LoadSample(Region region, uint word) {
+  uint2 words = uint2(yv_resolve_edram[word], 0);
+  [branch]
+  if (region.surface.words_per_sample_log2 != 0) words.y = yv_resolve_edram[word + 1];
+  return Decode(words, region.format);
+}
+
+// The thread's pixels, from `pixel` on. They share one loop over the samples: on a software driver
+// a loop costs as much as the loads in it.
+void ResolvePixels(Region region, uint2 pixel, out float4 colors[kPixelsPerThread]) {
   const uint words_log2 = region.surface.words_per_sample_log2;
-  const uint count = SelectedSampleCount();
-  precise float4 sum = 0;
-  [loop]
-  for (uint i = 0; i < count; ++i) {
-    const uint2 position = SamplePosition(i);
-    const uint first = word + (position.x << words_log2) + position.y * WordsPerRow(region.surface);
-    uint2 words = uint2(yv_resolve_edram[first], 0);
-    [branch]
-    if (words_log2 != 0) words.y = yv_resolve_edram[first + 1];
-    const float4 color = Decode(words, region.format);
-    sum = i == 0 ? color : sum + color;
+  uint first_words[kPixelsPerThread];
+  precise float4 sums[kPixelsPerThread];
+  uint first_of_four;
+  [unroll]
+  for (uint i = 0; i < kPixelsPerThread; ++i) {
+    const uint x = max(pixel.x + i, region.first_drawn.x);
+    if (i % 4 == 0) first_of_four = SourceWord(region, uint2(x & ~3u, pixel.y));
+    first_words[i] = first_of_four + ((x & 3) << (region.samples_log2.x + words_log2));
+    sums[i] = LoadSample(region, first_words[i]);
   }
+
+  const uint count = SelectedSampleCount();
+  [loop]
+  for (uint sample_index = 1; sample_index < count; ++sample_index) {
+    const uint2 position = SamplePosition(sample_index);
+    const uint offset = (position.x << words_log2) + position.y * WordsPerRow(region.surface);
+    [unroll]
+    for (uint j = 0; j < kPixelsPerThread; ++j) {
+      sums[j] += LoadSample(region, first_words[j] + offset);
+    }
+  }
+
   const float factor = asfloat((127 + ExponentBias() - int(firstbitlow(count))) << 23);
-  precise float4 color = sum * factor;
-  return ExchangesRedAndBlue() ? color.bgra : color;
+  [unroll]
+  for (uint k = 0; k < kPixelsPerThread; ++k) {
+    precise float4 color = sums[k] * factor;
+    colors[k] = ExchangesRedAndBlue() ? color.bgra : color;
+  }
 }
 
 // Fields of so many bits from the lowest on; NaN gives 0.
@@ -152,15 +173,8 @@ void main(uint3 thread : SV_DispatchThreadID) {
   const uint2 pixel = uint2(thread.x * kPixelsPerThread, thread.y);
   if (pixel.x >= region.width) return;
 
-  const uint pixel_stride_log2 = region.samples_log2.x + region.surface.words_per_sample_log2;
   float4 colors[kPixelsPerThread];
-  uint first_of_four;
-  [unroll]
-  for (uint i = 0; i < kPixelsPerThread; ++i) {
-    const uint x = max(pixel.x + i, region.first_drawn.x);
-    if (i % 4 == 0) first_of_four = SourceWord(region, uint2(x & ~3u, pixel.y));
-    colors[i] = ResolvePixel(region, first_of_four + ((x & 3) << pixel_stride_log2));
-  }
+  ResolvePixels(region, pixel, colors);
 
 #if BYTES_LOG2 <= 1
   uint2 words = 0;

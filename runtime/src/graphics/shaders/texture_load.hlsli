@@ -3,6 +3,7 @@
 //
 // GUEST_SIZE_LOG2 is the size of a guest block, HOST_SIZE that of what it becomes in one row. With
 // SCALED the source is scaled memory, and the sizes are the host's.
+#include "bit_fields.hlsli"
 #include "guest_memory.hlsli"
 
 cbuffer push_consts_yv : register(b0) {
@@ -28,7 +29,7 @@ RWBuffer<uint4> yv_texture_load_dest : register(u0);
 static const uint kUnitBlocks = UNIT_SIZE >> GUEST_SIZE_LOG2;
 
 uint Setting(uint first_bit, uint width) {
-  return (yv_texture_load_is_tiled_3d_endian_scale >> first_bit) & ((1u << width) - 1);
+  return Field(yv_texture_load_is_tiled_3d_endian_scale, first_bit, width);
 }
 bool IsTiled() { return Setting(0, 1) != 0; }
 bool Is3D() { return Setting(1, 1) != 0; }

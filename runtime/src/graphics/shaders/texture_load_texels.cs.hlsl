@@ -3,11 +3,6 @@
 
 uint4 Unchanged(uint4 words) { return words; }
 
-uint4 ExchangeFields(uint4 words, uint low, uint distance) {
-  return (words & ~(low | (low << distance))) | ((words & low) << distance) |
-         ((words >> distance) & low);
-}
-
 // Of 16-bit texels: the host has red and blue the other way round.
 
 uint4 From1555(uint4 words) { return ExchangeFields(words, 0x001F001F, 10); }

@@ -1,10 +1,6 @@
 // Loads textures whose words become two. CONVERT names one of the functions here.
 #include "texture_load.hlsli"
 
-uint Field(uint word, uint first_bit, uint width) {
-  return (word >> first_bit) & ((1u << width) - 1);
-}
-
 // Pairs of texels that share two components become RGBA8 texels, with blue in alpha too.
 
 uint2 Pair(uint red, uint2 greens, uint blue) { return red | (greens << 8) | (blue * 0x01010000); }

@@ -108,8 +108,10 @@ std::vector<XCONTENT_RECORD> ContentPackageStore::ListPackages(uint64_t xuid, ui
                                                                uint32_t title_id) const {
   const PackagePlace place = {content_root_, xuid, EffectiveTitle(title_id), content_type};
   const std::filesystem::path headers = place.HeadersFolder();
+  const std::vector<std::string> names = PackageNames(place.PackageTypeFolder());
   std::vector<XCONTENT_RECORD> records;
-  for (const std::string& name : PackageNames(place.PackageTypeFolder())) {
+  records.reserve(names.size());
+  for (const std::string& name : names) {
     std::optional<XCONTENT_RECORD> record =
         ReadRecordFile(headers / PackagePlace::HeaderName(name));
     if (!record) continue;

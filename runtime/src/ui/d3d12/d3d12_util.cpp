@@ -69,6 +69,25 @@ uint8_t* MapForWriting(ID3D12Resource* buffer) {
   return static_cast<uint8_t*>(mapping);
 }
 
+ComPtr<ID3D12RootSignature> MakeRootSignature(const D3D12Provider& provider,
+                                              const std::vector<RootParameter>& parameters,
+                                              const RootSignatureOptions& options) {
+  std::vector<D3D12_DESCRIPTOR_RANGE> ranges(parameters.size());
+  std::vector<D3D12_ROOT_PARAMETER> described(parameters.size());
+  for (size_t i = 0; i < parameters.size(); ++i) {
+    const auto [type, slot, count] = parameters[i];
+    ranges[i] = {type, count, slot};
+    described[i] = type == D3D12_DESCRIPTOR_RANGE_TYPE_CBV
+                       ? ConstantsParameter(slot, count, options.visibility)
+                       : TableParameter(&ranges[i], options.visibility);
+  }
+  return CreateRootSignature(provider, {.NumParameters = static_cast<UINT>(described.size()),
+                                        .pParameters = described.data(),
+                                        .NumStaticSamplers = options.static_sampler ? 1u : 0u,
+                                        .pStaticSamplers = options.static_sampler,
+                                        .Flags = options.flags});
+}
+
 ComPtr<ID3D12RootSignature> CreateRootSignature(const D3D12Provider& provider,
                                                 const D3D12_ROOT_SIGNATURE_DESC& desc) {
   ComPtr<ID3DBlob> blob, error;

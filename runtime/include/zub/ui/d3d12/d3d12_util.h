@@ -5,6 +5,8 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <iterator>
+#include <vector>
 
 #include "platform/d3d12.h"
 #include "zub/ui/d3d12/d3d12_provider.h"
@@ -93,7 +95,33 @@ constexpr D3D12_ROOT_PARAMETER ConstantsParameter(
           .ShaderVisibility = visibility};
 }
 
-// Logs why a description cannot be serialised.
+// Root constants, or a table of one view.
+struct RootParameter {
+  static constexpr RootParameter Constants(uint32_t slot, uint32_t count) {
+    return {D3D12_DESCRIPTOR_RANGE_TYPE_CBV, slot, count};
+  }
+  static constexpr RootParameter Srv(uint32_t slot) {
+    return {D3D12_DESCRIPTOR_RANGE_TYPE_SRV, slot, 1};
+  }
+  static constexpr RootParameter Uav(uint32_t slot) {
+    return {D3D12_DESCRIPTOR_RANGE_TYPE_UAV, slot, 1};
+  }
+
+  D3D12_DESCRIPTOR_RANGE_TYPE type;
+  uint32_t slot;
+  uint32_t count;
+};
+
+struct RootSignatureOptions {
+  D3D12_SHADER_VISIBILITY visibility = D3D12_SHADER_VISIBILITY_ALL;  // of every parameter
+  D3D12_ROOT_SIGNATURE_FLAGS flags = D3D12_ROOT_SIGNATURE_FLAG_NONE;
+  const D3D12_STATIC_SAMPLER_DESC* static_sampler = nullptr;
+};
+
+// These two log why a description cannot be serialised.
+ComPtr<ID3D12RootSignature> MakeRootSignature(const D3D12Provider& provider,
+                                              const std::vector<RootParameter>& parameters,
+                                              const RootSignatureOptions& options = {});
 ComPtr<ID3D12RootSignature> CreateRootSignature(const D3D12Provider& provider,
                                                 const D3D12_ROOT_SIGNATURE_DESC& desc);
 ComPtr<ID3D12PipelineState> MakeComputePipelineState(ID3D12Device* device, const void* shader,
@@ -111,6 +139,14 @@ void WriteRawBufferSrv(ID3D12Device* device, D3D12_CPU_DESCRIPTOR_HANDLE handle,
                        ID3D12Resource* buffer, uint32_t size, uint64_t offset = 0);
 void WriteRawBufferUav(ID3D12Device* device, D3D12_CPU_DESCRIPTOR_HANDLE handle,
                        ID3D12Resource* buffer, uint32_t size, uint64_t offset = 0);
+
+// For a typed view whose elements have 2^size_log2 bytes.
+constexpr DXGI_FORMAT UintFormatOfSize(uint32_t size_log2) {
+  constexpr DXGI_FORMAT kFormats[] = {DXGI_FORMAT_R8_UINT, DXGI_FORMAT_R16_UINT,
+                                      DXGI_FORMAT_R32_UINT, DXGI_FORMAT_R32G32_UINT,
+                                      DXGI_FORMAT_R32G32B32A32_UINT};
+  return size_log2 < std::size(kFormats) ? kFormats[size_log2] : DXGI_FORMAT_UNKNOWN;
+}
 
 void WriteTypedBufferSrv(ID3D12Device* device, D3D12_CPU_DESCRIPTOR_HANDLE handle,
                          ID3D12Resource* buffer, DXGI_FORMAT format, uint32_t element_count,

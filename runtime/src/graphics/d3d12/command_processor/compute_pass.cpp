@@ -1,6 +1,6 @@
 #include "command_processor/compute_pass.h"
 
-#include <vector>
+#include <utility>
 
 #include "zub/graphics/d3d12/command_recorder.h"
 #include "zub/ui/d3d12/d3d12_util.h"
@@ -8,19 +8,6 @@
 namespace zub::graphics::d3d12 {
 
 namespace util = ui::d3d12::util;
-
-platform::ComPtr<ID3D12RootSignature> CreateComputeRootSignature(
-    const ui::d3d12::D3D12Provider& provider, uint32_t constant_count,
-    std::initializer_list<ComputeView> views, const D3D12_STATIC_SAMPLER_DESC* sampler) {
-  std::vector<D3D12_DESCRIPTOR_RANGE> ranges;
-  for (const ComputeView& view : views)
-    ranges.push_back({view.type, 1, view.shader_register, 0, 0});
-  std::vector<D3D12_ROOT_PARAMETER> parameters = {util::ConstantsParameter(0, constant_count)};
-  for (const auto& range : ranges) parameters.push_back(util::TableParameter(&range));
-  return util::CreateRootSignature(
-      provider, {static_cast<UINT>(parameters.size()), parameters.data(), sampler ? 1u : 0u,
-                 sampler, D3D12_ROOT_SIGNATURE_FLAG_NONE});
-}
 
 bool ComputePass::Initialize(ID3D12Device* device, platform::ComPtr<ID3D12RootSignature> signature,
                              std::span<const uint32_t> shader) {

@@ -8,30 +8,9 @@
 
 #include "platform/d3d12.h"
 
-namespace zub::ui::d3d12 {
-class D3D12Provider;
-}
-
 namespace zub::graphics::d3d12 {
 
 class CommandRecorder;
-
-struct ComputeView {
-  static constexpr ComputeView Srv(uint32_t shader_register) {
-    return {D3D12_DESCRIPTOR_RANGE_TYPE_SRV, shader_register};
-  }
-  static constexpr ComputeView Uav(uint32_t shader_register) {
-    return {D3D12_DESCRIPTOR_RANGE_TYPE_UAV, shader_register};
-  }
-
-  D3D12_DESCRIPTOR_RANGE_TYPE type;
-  uint32_t shader_register;
-};
-
-// Null on failure.
-platform::ComPtr<ID3D12RootSignature> CreateComputeRootSignature(
-    const ui::d3d12::D3D12Provider& provider, uint32_t constant_count,
-    std::initializer_list<ComputeView> views, const D3D12_STATIC_SAMPLER_DESC* sampler = nullptr);
 
 struct ComputePass {
   bool Initialize(ID3D12Device* device, platform::ComPtr<ID3D12RootSignature> signature,

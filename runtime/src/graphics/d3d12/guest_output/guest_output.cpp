@@ -18,6 +18,7 @@ namespace zub::graphics::d3d12 {
 namespace {
 
 namespace util = ui::d3d12::util;
+using util::RootParameter;
 
 constexpr DXGI_FORMAT kFxaaTextureFormat = DXGI_FORMAT_R16G16B16A16_UNORM;
 constexpr D3D12_RESOURCE_STATES kFxaaTextureState = D3D12_RESOURCE_STATE_NON_PIXEL_SHADER_RESOURCE;
@@ -51,8 +52,9 @@ bool GuestOutput::Initialize() {
 
 bool GuestOutput::InitializeGammaPasses() {
   const auto& provider = processor_.provider();
-  const auto signature = CreateComputeRootSignature(
-      provider, 2, {ComputeView::Uav(0), ComputeView::Srv(1), ComputeView::Srv(0)});
+  const auto signature =
+      util::MakeRootSignature(provider, {RootParameter::Constants(0, 2), RootParameter::Uav(0),
+                                         RootParameter::Srv(1), RootParameter::Srv(0)});
   if (!signature) {
     ZUB_ERROR(Gpu, "Failed to create the gamma ramp application root signature");
     return false;
@@ -83,8 +85,9 @@ bool GuestOutput::InitializeFxaaPasses() {
       .ComparisonFunc = D3D12_COMPARISON_FUNC_NEVER,
       .BorderColor = D3D12_STATIC_BORDER_COLOR_OPAQUE_BLACK};
   const auto& provider = processor_.provider();
-  const auto signature = CreateComputeRootSignature(
-      provider, 4, {ComputeView::Uav(0), ComputeView::Srv(0)}, &kLinearClamp);
+  const auto signature = util::MakeRootSignature(
+      provider, {RootParameter::Constants(0, 4), RootParameter::Uav(0), RootParameter::Srv(0)},
+      {.static_sampler = &kLinearClamp});
   if (!signature) {
     ZUB_ERROR(Gpu, "Failed to create the FXAA root signature");
     return false;

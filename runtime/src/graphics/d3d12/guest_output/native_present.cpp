@@ -15,6 +15,7 @@ namespace zub::graphics::d3d12 {
 namespace {
 
 namespace util = ui::d3d12::util;
+using util::RootParameter;
 
 constexpr uint32_t kDescriptorPageSize = 256;
 
@@ -49,8 +50,8 @@ NativePresent::NativePresent(D3D12CommandProcessor& processor)
 
 bool NativePresent::Initialize() {
   const auto& provider = processor_.provider();
-  const auto signature =
-      CreateComputeRootSignature(provider, 2, {ComputeView::Uav(0), ComputeView::Srv(0)});
+  const auto signature = util::MakeRootSignature(
+      provider, {RootParameter::Constants(0, 2), RootParameter::Uav(0), RootParameter::Srv(0)});
   if (!signature) {
     ZUB_ERROR(Gpu, "Failed to create the QX4 native-present root signature");
     return false;

@@ -19,6 +19,7 @@ namespace zub::graphics::d3d12 {
 namespace {
 
 namespace util = ui::d3d12::util;
+using util::RootParameter;
 
 constexpr D3D12_RESOURCE_STATES kWrittenState = D3D12_RESOURCE_STATE_UNORDERED_ACCESS;
 constexpr uint32_t kTexelsPerGroup = 1024;
@@ -30,8 +31,8 @@ ResolveReadback::ResolveReadback(D3D12CommandProcessor& processor, const memory:
                                  FrameProbes& probes)
     : processor_(processor), memory_(memory), probes_(probes), cache_(processor) {
   const auto& provider = processor.provider();
-  const auto signature =
-      CreateComputeRootSignature(provider, 5, {ComputeView::Srv(0), ComputeView::Uav(0)});
+  const auto signature = util::MakeRootSignature(
+      provider, {RootParameter::Constants(0, 5), RootParameter::Srv(0), RootParameter::Uav(0)});
   if (!signature || !downscale_.Initialize(provider.GetDevice(), signature, resolve_downscale_cs)) {
     ZUB_WARN(Gpu, "Failed to initialize D3D12 resolve-downscale readback pipeline");
   }

@@ -4,29 +4,10 @@
 #include <utility>
 
 #include "zub/core/text.h"
-#include "zub/ui/d3d12/d3d12_util.h"
 
 namespace zub::graphics::d3d12 {
 
 namespace util = ui::d3d12::util;
-
-ComPtr<ID3D12RootSignature> RenderTargetContext::MakeRootSignature(
-    const std::vector<RootParameter>& parameters, D3D12_SHADER_VISIBILITY visibility,
-    D3D12_ROOT_SIGNATURE_FLAGS flags) const {
-  std::vector<D3D12_DESCRIPTOR_RANGE> ranges(parameters.size());
-  std::vector<D3D12_ROOT_PARAMETER> described(parameters.size());
-  for (size_t i = 0; i < parameters.size(); ++i) {
-    const auto [type, slot, count] = parameters[i];
-    ranges[i] = {type, count, slot};
-    described[i] = type == D3D12_DESCRIPTOR_RANGE_TYPE_CBV
-                       ? util::ConstantsParameter(slot, count, visibility)
-                       : util::TableParameter(&ranges[i], visibility);
-  }
-  return util::CreateRootSignature(provider(),
-                                   {.NumParameters = static_cast<UINT>(described.size()),
-                                    .pParameters = described.data(),
-                                    .Flags = flags});
-}
 
 ComPtr<ID3D12PipelineState> RenderTargetContext::MakeComputePipeline(
     std::span<const uint32_t> shader, ID3D12RootSignature* root_signature,

@@ -11,28 +11,12 @@
 #include "zub/graphics/d3d12/command_processor.h"
 #include "zub/graphics/d3d12/render_target_settings.h"
 #include "zub/graphics/pipeline/render_target/tile_rects.h"
-#include "zub/ui/d3d12/d3d12_provider.h"
+#include "zub/ui/d3d12/d3d12_util.h"
 
 namespace zub::graphics::d3d12 {
 
 using platform::ComPtr;
-
-// Root constants, or a table of one view.
-struct RootParameter {
-  static constexpr RootParameter Constants(uint32_t slot, uint32_t count) {
-    return {D3D12_DESCRIPTOR_RANGE_TYPE_CBV, slot, count};
-  }
-  static constexpr RootParameter Srv(uint32_t slot) {
-    return {D3D12_DESCRIPTOR_RANGE_TYPE_SRV, slot, 1};
-  }
-  static constexpr RootParameter Uav(uint32_t slot) {
-    return {D3D12_DESCRIPTOR_RANGE_TYPE_UAV, slot, 1};
-  }
-
-  D3D12_DESCRIPTOR_RANGE_TYPE type;
-  uint32_t slot;
-  uint32_t count;
-};
+using ui::d3d12::util::RootParameter;
 
 // A shader for the guest's resolution, and its twin for a raised one.
 struct ScalableShader {
@@ -48,8 +32,9 @@ struct RenderTargetContext {
   // These answer null on failure.
   ComPtr<ID3D12RootSignature> MakeRootSignature(
       const std::vector<RootParameter>& parameters,
-      D3D12_SHADER_VISIBILITY visibility = D3D12_SHADER_VISIBILITY_ALL,
-      D3D12_ROOT_SIGNATURE_FLAGS flags = D3D12_ROOT_SIGNATURE_FLAG_NONE) const;
+      const ui::d3d12::util::RootSignatureOptions& options = {}) const {
+    return ui::d3d12::util::MakeRootSignature(provider(), parameters, options);
+  }
   ComPtr<ID3D12PipelineState> MakeComputePipeline(std::span<const uint32_t> shader,
                                                   ID3D12RootSignature* root_signature,
                                                   std::string_view name) const;

@@ -6,6 +6,8 @@
 namespace zub::graphics::d3d12 {
 namespace {
 
+constexpr uint32_t kWordsPerThread = 4;
+
 class DumpShader : SampleShader {
  public:
   DumpShader(DumpPipelineKey key, const RenderTargetSettings& settings)
@@ -16,7 +18,8 @@ class DumpShader : SampleShader {
     Declare();
     Dump();
     EndCode();
-    declare.EmitDclThreadGroup(kDumpGroupWidth, xenos::kEdramTileHeightSamples, 1);
+    declare.EmitDclThreadGroup(xenos::kEdramTileWidthSamples / kWordsPerThread,
+                               xenos::kEdramTileHeightSamples, 1);
     return Assemble();
   }
 
@@ -34,14 +37,13 @@ class DumpShader : SampleShader {
                               dxbc::Range::Single(0, 0),
                               dxbc::ResourceDimension::kBuffer,
                               dxbc::ReturnType::kUint,
-                              source_.format.is_64bpp() ? 2u : 1u};
+                              kWordsPerThread};
     shader_.resources.bindings.push_back(edram);
     declare.EmitDclUavTyped(edram.range, edram.dimension, edram.return_type);
     declare.EmitDclInput(dxbc::kThreadId["xy"]);
   }
 
   void Dump() {
-    const bool is_64bpp = source_.format.is_64bpp();
     const DxbcScratch r(temps_);
     const DxbcRegister place = r["xy"], tile = r.z(), address = r.w();
 
@@ -52,20 +54,32 @@ class DumpShader : SampleShader {
     a.EmitUBfe(fields["xy"], {12, 11}, {0, 12}, offsets_);
     a.EmitUBfe(fields["zw"], 10, {0, 0, 0, 10}, pitches_);
 
-    a.EmitIShl(place, dxbc::kThreadId, {is_64bpp, 0});
+    a.EmitUMul(dxbc::kNull, place, dxbc::kThreadId, {kWordsPerThread, 1});
     SplitPlace(tile, place, span_pitch);
     a.EmitIAdd(tile, tile, first_tile);
     WordAddress(address, tile, place);
-    if (is_64bpp) a.EmitUShr(address, address, 1);
+    a.EmitUShr(address, address, std::countr_zero(kWordsPerThread));
 
     if (source_.format.is_depth) ExchangeTileHalves(place);
     a.EmitIAdd(tile, tile, -source_base);
     JoinPlace(place, tile, source_pitch);
 
+    const DxbcScratch words(temps_);
+    LoadWords(words, place);
+    a.EmitStoreUavTyped(kEdram, address, 1, words);
+  }
+
+  // They lie in one half of a tile, so in the source too they follow each other.
+  void LoadWords(Register words, Register place) {
+    const uint32_t sample_words = source_.format.is_64bpp() ? 2 : 1;
     const DxbcScratch sample(temps_);
-    LoadSample(sample, source_, place);
-    PackSample(sample, source_);
-    a.EmitStoreUavTyped(kEdram, address, 1, is_64bpp ? sample["xy"] : sample.x());
+    for (uint32_t word = 0; word < kWordsPerThread; word += sample_words) {
+      a.EmitIAdd(sample["xy"], place, {word, 0});
+      LoadSample(sample, source_, sample);
+      PackSample(sample, source_);
+      a.EmitMov(words.Mask(dxbc::FirstComponents(sample_words) << word),
+                sample_words == 2 ? sample["xyxy"] : sample.x());
+    }
   }
 
   Surface source_;

@@ -85,12 +85,12 @@ bool RenderTargetDumps::DumpRenderTargets(const TileSpan& span) {
 bool RenderTargetDumps::PrepareOwners() {
   edram_.SetState(D3D12_RESOURCE_STATE_UNORDERED_ACCESS);
   views_.Clear();
+  views_.Add(EdramView());
   for (const Owner& owner : owners_) {
     D3D12RenderTarget& source = D3D12RenderTarget::From(owner.render_target);
     source.SetState(D3D12_RESOURCE_STATE_NON_PIXEL_SHADER_RESOURCE);
     views_.Add(source.srv());
     if (source.key().depth) views_.Add(source.stencil_srv());
-    views_.Add(EdramView(source.key()));
   }
   return views_.MakeVisible();
 }
@@ -104,7 +104,7 @@ bool RenderTargetDumps::Dump(const TileSpan& span, const Owner& owner, RootArgum
   const Parameters parameters(key.depth);
   context_.command_processor.BindInternalPipeline(pipeline);
   root.SetSignature(root_signatures_[key.depth].Get());
-  root.SetTable(parameters.edram, views_[EdramView(key)]);
+  root.SetTable(parameters.edram, views_[EdramView()]);
   // The whole EDRAM as one row has a pitch that does not fit, and no use for it.
   root.SetConstant(parameters.pitches,
                    std::bit_cast<uint32_t>(DumpPitches{span.pitch, key.row_tiles()}));
@@ -112,11 +112,10 @@ bool RenderTargetDumps::Dump(const TileSpan& span, const Owner& owner, RootArgum
   root.SetTable(Parameters::kSource, views_[source.srv()]);
 
   const auto [scale_x, scale_y] = context_.settings.scale;
-  const uint32_t groups_per_tile = key.is_64bpp() ? scale_x : 2 * scale_x;
   for (const ResolveSpanRect& rect : CollectResolveSpanRects(span, owner.run)) {
     const DumpOffsets offsets{span.first_tile + rect.offset_tiles, key.base_tile};
     root.SetConstant(Parameters::kOffsets, std::bit_cast<uint32_t>(offsets));
-    context_.Dispatch(rect.width_tiles * groups_per_tile, rect.rows * scale_y);
+    context_.Dispatch(rect.width_tiles * scale_x, rect.rows * scale_y);
   }
   edram_.MarkModified(EdramBuffer::Writes::kCompute);
   return true;

@@ -32,9 +32,7 @@ class RenderTargetDumps {
 
   // Null, also later, when it could not be made.
   ID3D12PipelineState* GetOrCreateDumpPipeline(DumpPipelineKey key);
-  ShaderView EdramView(RenderTargetKey key) const {
-    return edram_.TypedUav(key.is_64bpp() ? 3 : 2);
-  }
+  ShaderView EdramView() const { return edram_.TypedUav(4); }
   bool PrepareOwners();
   bool Dump(const TileSpan& span, const Owner& owner, RootArguments& root);
 

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <utility>
 
-#include "texture/host_formats.h"
 #include "zub/core/log.h"
 #include "zub/ui/d3d12/d3d12_util.h"
 
@@ -34,7 +33,7 @@ bool EdramBuffer::Initialize() {
   util::WriteRawBufferSrv(device, RawSrv().original, resource(), size);
   util::WriteRawBufferUav(device, RawUav().original, resource(), size);
   for (uint32_t size_log2 = 2; HasTypedView(size_log2); ++size_log2) {
-    const DXGI_FORMAT format = UintFormatOfSize(size_log2);
+    const DXGI_FORMAT format = util::UintFormatOfSize(size_log2);
     util::WriteTypedBufferSrv(device, TypedSrv(size_log2).original, resource(), format,
                               size >> size_log2);
     util::WriteTypedBufferUav(device, TypedUav(size_log2).original, resource(), format,

@@ -43,10 +43,8 @@ struct DumpPitches {
   uint32_t unused_20 : 12;
 };
 
-// A thread dumps one sample, and a group half of an unscaled tile, or all of one with 64 bits.
-inline constexpr uint32_t kDumpGroupWidth = xenos::kEdramTileWidthSamples / 2;
-
-// A compute shader that reads t0, stencil from t1, and writes u0.
+// A compute shader that reads t0, stencil from t1, and writes u0, whose elements have four words. A
+// thread dumps one element, and a group as many as an unscaled tile has.
 std::vector<uint32_t> GenerateDumpShader(DumpPipelineKey key, const RenderTargetSettings& settings);
 
 }  // namespace zub::graphics::d3d12

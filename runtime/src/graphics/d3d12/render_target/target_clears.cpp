@@ -71,7 +71,7 @@ std::optional<std::array<float, 4>> HostColor(ColorTargetFormat format, uint64_t
 
 bool RenderTargetClears::Initialize() {
   root_signature_ = context_.MakeRootSignature({RootParameter::Constants(0, kValueWords)},
-                                               D3D12_SHADER_VISIBILITY_PIXEL);
+                                               {D3D12_SHADER_VISIBILITY_PIXEL});
   if (!root_signature_) {
     ZUB_ERROR(Gpu,
               "D3D12RenderTargetCache: Failed to create the k_32_FLOAT / k_32_32_FLOAT render "

@@ -47,9 +47,9 @@ bool TransferPipelines::Initialize() {
   for (TransferRootSignatureKind kind :
        {kColor, kDepth, kDepthStencil, kColorIntoStencilBit, kStencilIntoStencilBit,
         kColorWithHostDepth, kDepthWithHostDepth, kDepthStencilWithHostDepth}) {
-    root_signatures_[kind] =
-        context_.MakeRootSignature(ParametersOf(kind), D3D12_SHADER_VISIBILITY_PIXEL,
-                                   D3D12_ROOT_SIGNATURE_FLAG_ALLOW_INPUT_ASSEMBLER_INPUT_LAYOUT);
+    root_signatures_[kind] = context_.MakeRootSignature(
+        ParametersOf(kind), {D3D12_SHADER_VISIBILITY_PIXEL,
+                             D3D12_ROOT_SIGNATURE_FLAG_ALLOW_INPUT_ASSEMBLER_INPUT_LAYOUT});
     if (!root_signatures_[kind]) {
       ZUB_ERROR(Gpu,
                 "D3D12RenderTargetCache: Failed to create the render target ownership transfer "

@@ -2,7 +2,6 @@
 #pragma once
 
 #include <cstdint>
-#include <iterator>
 
 #include "platform/d3d12.h"
 #include "zub/graphics/pipeline/texture/key.h"
@@ -59,13 +58,5 @@ HostFormat HostFormatOf(const TextureKey& key, const ui::d3d12::D3D12Provider& p
 // Whether signed values need a load of their own, and not just another view.
 bool NeedsSignedCopy(xenos::TextureFormat format);
 uint32_t HostSwizzleOf(xenos::TextureFormat format);
-
-// For typed views of buffers.
-constexpr DXGI_FORMAT UintFormatOfSize(uint32_t size_log2) {
-  constexpr DXGI_FORMAT kFormats[] = {DXGI_FORMAT_R8_UINT, DXGI_FORMAT_R16_UINT,
-                                      DXGI_FORMAT_R32_UINT, DXGI_FORMAT_R32G32_UINT,
-                                      DXGI_FORMAT_R32G32B32A32_UINT};
-  return size_log2 < std::size(kFormats) ? kFormats[size_log2] : DXGI_FORMAT_UNKNOWN;
-}
 
 }  // namespace zub::graphics::d3d12

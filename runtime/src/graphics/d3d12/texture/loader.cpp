@@ -16,8 +16,9 @@ namespace {
 
 namespace util = ui::d3d12::util;
 using Part = TextureCache::Part;
+using util::RootParameter;
 
-enum RootParameter : uint32_t { kConstants, kSource, kDestination };
+enum Parameter : uint32_t { kConstants, kSource, kDestination };
 
 constexpr uint32_t kConstantCount = sizeof(LoadConstants) / sizeof(uint32_t);
 constexpr uint64_t kLargestScratch = uint64_t{1} << 31;  // that one view reaches
@@ -25,7 +26,10 @@ constexpr uint64_t kLargestScratch = uint64_t{1} << 31;  // that one view reache
 }  // namespace
 
 bool TextureLoader::Initialize() {
-  if (!CreateRootSignature()) {
+  root_signature_ = util::MakeRootSignature(
+      command_processor_.provider(),
+      {RootParameter::Constants(0, kConstantCount), RootParameter::Srv(0), RootParameter::Uav(0)});
+  if (!root_signature_) {
     ZUB_ERROR(Gpu, "D3D12TextureCache: Failed to create the texture loading root signature");
     return false;
   }
@@ -51,18 +55,6 @@ bool TextureLoader::Initialize() {
     if (!shader.scaled_pipeline) return false;
   }
   return true;
-}
-
-bool TextureLoader::CreateRootSignature() {
-  const D3D12_DESCRIPTOR_RANGE source{D3D12_DESCRIPTOR_RANGE_TYPE_SRV, 1};
-  const D3D12_DESCRIPTOR_RANGE destination{D3D12_DESCRIPTOR_RANGE_TYPE_UAV, 1};
-  const D3D12_ROOT_PARAMETER parameters[] = {util::ConstantsParameter(0, kConstantCount),
-                                             util::TableParameter(&source),
-                                             util::TableParameter(&destination)};
-  root_signature_ = util::CreateRootSignature(
-      command_processor_.provider(),
-      {.NumParameters = std::size(parameters), .pParameters = parameters});
-  return root_signature_.Get();
 }
 
 bool TextureLoader::Load(D3D12Texture& texture, TextureCache::Parts parts, ResolutionScale scale) {
@@ -101,7 +93,7 @@ bool TextureLoader::Convert(const Job& job, TextureCache::Parts parts) {
   list.SetComputeRootSignature(root_signature_.Get());
   constexpr uint32_t kElementLog2 = LoadShaderInfo::kDestinationElementLog2;
   util::WriteTypedBufferUav(command_processor_.provider().GetDevice(), descriptors[0].cpu,
-                            job.scratch, UintFormatOfSize(kElementLog2),
+                            job.scratch, util::UintFormatOfSize(kElementLog2),
                             static_cast<uint32_t>(job.plan.size() >> kElementLog2));
   list.SetComputeRootDescriptorTable(kDestination, descriptors[0].gpu);
 

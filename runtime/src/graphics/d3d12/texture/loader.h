@@ -47,7 +47,6 @@ class TextureLoader {
   const Shader& ShaderAt(LoadShaderIndex index) const {
     return shaders_[static_cast<size_t>(index)];
   }
-  bool CreateRootSignature();
   bool Convert(const Job& job, TextureCache::Parts parts);
   void BindSharedMemory(const Job& job, const DescriptorHandles& descriptor);
   bool BindScaledMemory(const Job& job, TextureCache::Part part,

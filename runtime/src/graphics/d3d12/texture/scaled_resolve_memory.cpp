@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <utility>
 
-#include "host_formats.h"
 #include "zub/core/bits.h"
 #include "zub/core/log.h"
 #include "zub/graphics/d3d12/command_processor.h"
@@ -151,7 +150,7 @@ void ScaledResolveMemory::CreateSrv(D3D12_CPU_DESCRIPTOR_HANDLE handle,
                                     uint32_t element_size_log2) const {
   const auto [buffer, offset, length] = current_range();
   util::WriteTypedBufferSrv(command_processor_.provider().GetDevice(), handle, buffer,
-                            UintFormatOfSize(element_size_log2),
+                            util::UintFormatOfSize(element_size_log2),
                             static_cast<uint32_t>(length >> element_size_log2),
                             offset >> element_size_log2);
 }
@@ -160,7 +159,7 @@ void ScaledResolveMemory::CreateUav(D3D12_CPU_DESCRIPTOR_HANDLE handle,
                                     uint32_t element_size_log2) const {
   const auto [buffer, offset, length] = current_range();
   util::WriteTypedBufferUav(command_processor_.provider().GetDevice(), handle, buffer,
-                            UintFormatOfSize(element_size_log2),
+                            util::UintFormatOfSize(element_size_log2),
                             static_cast<uint32_t>(length >> element_size_log2),
                             offset >> element_size_log2);
 }

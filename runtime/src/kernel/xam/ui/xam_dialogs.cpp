@@ -103,8 +103,13 @@ KeyboardInputDialog::KeyboardInputDialog(ui::ImGuiDrawer* drawer, const Request&
 }
 
 bool KeyboardInputDialog::DrawContents(bool is_first_frame) {
-  if (!description_.empty()) ImGui::TextWrapped("%s", description_.c_str());
+  // The popup is as wide as its contents, so they cannot take their width from it.
+  constexpr float kWidth = 320;
+  ImGui::PushTextWrapPos(ImGui::GetCursorPosX() + kWidth);
+  if (!description_.empty()) ImGui::TextUnformatted(description_.c_str());
+  ImGui::PopTextWrapPos();
   if (is_first_frame) ImGui::SetKeyboardFocusHere();
+  ImGui::SetNextItemWidth(kWidth);
   bool is_accepted = ImGui::InputText("##body", edit_buffer_.data(), edit_buffer_.size(),
                                       ImGuiInputTextFlags_EnterReturnsTrue);
   is_accepted |= ImGui::Button("OK");

@@ -1,0 +1,135 @@
+#include "d3d9/resources/memory_mirror.h"
+
+#include <algorithm>
+#include <bit>
+#include <cstring>
+
+#include "zub/core/bits.h"
+#include "zub/core/host_memory.h"
+#include "zub/core/log.h"
+
+namespace qx4::d3d9 {
+namespace {
+
+using zub::graphics::PageRange;
+
+constexpr uint32_t kPrefillPagesPerFrame = 4096;
+
+uint8_t* AllocateMirror() {
+  using namespace zub::memory;
+  return static_cast<uint8_t*>(HostAllocate(
+      nullptr, kPhysicalMemorySize, AllocationKind::kReserveCommit, PageAccess::kReadWrite));
+}
+
+PageRange PagesOf(uint32_t address, uint64_t length) {
+  return GuestRange{address & kPhysicalAddressMask, static_cast<uint32_t>(length)}.pages();
+}
+
+}  // namespace
+
+PageRange GuestRange::pages() const {
+  const uint64_t limit = std::min<uint64_t>(end(), kPhysicalMemorySize);
+  if (address >= limit) return {};
+  const uint32_t first = address / kPageSize;
+  return {first, zub::DivideRoundingUp(limit, kPageSize) - first};
+}
+
+MemoryMirror::MemoryMirror()
+    : memory_(*zub::memory::Memory::Active()),
+      mirror_(AllocateMirror()),
+      write_callback_(memory_.AddPhysicalWriteCallback(OnPhysicalWrite, this)) {
+  ZUB_INFO(Gpu, "qx4_d3d9: texture write-watch {}, mirror {}",
+           write_callback_ ? "registered" : "FAILED", mirror_ ? "allocated" : "FAILED");
+}
+
+MemoryMirror::~MemoryMirror() {
+  // A process that exits in mid-run has taken guest memory down first.
+  if (zub::memory::Memory::Active()) memory_.RemovePhysicalWriteCallback(write_callback_);
+  if (mirror_) zub::memory::HostRelease(mirror_, 0, zub::memory::DeallocationKind::kRelease);
+}
+
+std::span<const uint8_t> MemoryMirror::MirrorRead(uint32_t address, uint64_t length) {
+  if (!mirror_) return LiveRead(address, length);
+  if (!GuestPhysicalToHost(address, length)) return {};
+  Snapshot(PagesOf(address, length));
+  return {mirror_ + (address & kPhysicalAddressMask), length};
+}
+
+std::span<const uint8_t> MemoryMirror::LiveRead(uint32_t address, uint64_t length) {
+  const uint8_t* const bytes = GuestPhysicalToHost(address, length);
+  if (!bytes) return {};
+  ArmWriteWatch(PagesOf(address, length));
+  return {bytes, length};
+}
+
+// Watched first, so that a write during the copy is reported.
+void MemoryMirror::Snapshot(PageRange pages) {
+  mirror_valid_.ForEachRun(pages, false, [&](PageRange run) {
+    ArmWriteWatch(run);
+    const uint32_t address = run.first * kPageSize;
+    std::memcpy(mirror_ + address, memory_.HostAddressOfPhysical(address), run.count * kPageSize);
+    mirror_valid_.Assign(run, true);
+  });
+}
+
+// Pages that the host refuses to watch are reported as written at once, and so every frame anew.
+void MemoryMirror::ArmWriteWatch(PageRange pages) {
+  watch_armed_.ForEachRun(pages, false, [&](PageRange run) {
+    memory_.WatchPhysicalRange(run.first * kPageSize, run.count * kPageSize, true, false);
+    watch_armed_.Assign(run, true);
+  });
+}
+
+std::pair<uint32_t, uint32_t> MemoryMirror::OnPhysicalWrite(void* mirror, uint32_t address,
+                                                            uint32_t length, bool) {
+  MemoryMirror& self = *static_cast<MemoryMirror*>(mirror);
+  const PendingWrite write{address, length};
+  std::lock_guard lock(self.pending_lock_);
+  self.pending_writes_.push_back(write);
+  const PageRange pages = write.pages();
+  return {pages.first * kPageSize, pages.count * kPageSize};
+}
+
+const GuestWrites& MemoryMirror::DrainWrites() {
+  for (const PendingWrite& write : drained_.list) drained_.pages.Assign(write.pages(), false);
+  drained_.list.clear();
+  {
+    std::lock_guard lock(pending_lock_);
+    drained_.list.swap(pending_writes_);
+  }
+  for (const PendingWrite& write : drained_.list) {
+    const PageRange pages = write.pages();
+    for (uint8_t& count : std::span(page_writes_).subspan(pages.first, pages.count)) {
+      count += count != UINT8_MAX;
+    }
+    drained_.pages.Assign(pages, true);
+    Forget(write);
+  }
+  return drained_;
+}
+
+void MemoryMirror::Prefill() {
+  if (!mirror_ || prefill_next_ == kPageCount) return;
+  Snapshot({prefill_next_, kPrefillPagesPerFrame});
+  prefill_next_ += kPrefillPagesPerFrame;
+}
+
+void MemoryMirror::Forget(GuestRange range) {
+  mirror_valid_.Assign(range.pages(), false);
+  watch_armed_.Assign(range.pages(), false);
+}
+
+size_t MemoryMirror::CountPendingWrites() {
+  std::lock_guard lock(pending_lock_);
+  return pending_writes_.size();
+}
+
+uint32_t MemoryMirror::CountMirroredPages() const {
+  uint32_t count = 0;
+  for (uint32_t i = 0; i < mirror_valid_.word_count(); ++i) {
+    count += std::popcount(mirror_valid_.word(i));
+  }
+  return count;
+}
+
+}  // namespace qx4::d3d9

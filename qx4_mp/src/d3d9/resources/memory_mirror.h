@@ -1,0 +1,87 @@
+// A copy of the guest's physical memory, from which textures are decoded.
+//
+// A page is copied when it is first read, and stays as it was while the guest rewrites it: the
+// write is only noted, and the next frame begins by forgetting the pages that were written.
+#pragma once
+
+#include <cstdint>
+#include <mutex>
+#include <span>
+#include <utility>
+#include <vector>
+
+#include "d3d9/guest_memory.h"
+#include "zub/graphics/page_bitmap.h"
+
+namespace qx4::d3d9 {
+
+inline constexpr uint32_t kPageSize = 4096;
+inline constexpr uint32_t kPageCount = kPhysicalMemorySize / kPageSize;
+
+// Of physical memory, in bytes.
+struct GuestRange {
+  uint32_t address = 0;
+  uint32_t length = 0;
+
+  uint64_t end() const { return uint64_t{address} + length; }
+  bool Overlaps(GuestRange other) const {
+    return length && other.length && address < other.end() && other.address < end();
+  }
+  // Those that it touches, as far as they exist.
+  zub::graphics::PageRange pages() const;
+};
+
+using PendingWrite = GuestRange;
+
+// The writes of one frame.
+struct GuestWrites {
+  bool Touch(GuestRange range) const { return !pages.AllAre(range.pages(), false); }
+
+  std::vector<PendingWrite> list;  // as they arrived
+  zub::graphics::PageBitmap pages{kPageCount};
+};
+
+class MemoryMirror {
+ public:
+  MemoryMirror();
+  ~MemoryMirror();
+  MemoryMirror(const MemoryMirror&) = delete;
+
+  // Both watch the range from now on, and are empty when it passes the end of memory.
+  std::span<const uint8_t> MirrorRead(uint32_t address, uint64_t length);
+  std::span<const uint8_t> LiveRead(uint32_t address, uint64_t length);
+
+  // Once a frame. The result is good until the next call.
+  const GuestWrites& DrainWrites();
+  // Once a frame: copies the next part of memory, until all of it has been copied once.
+  void Prefill();
+
+  void Forget(GuestRange range);
+  void ClearPageBits() { Forget({0, kPhysicalMemorySize}); }
+
+  // Up to 255.
+  uint32_t WritesToPage(uint32_t page) const { return page < kPageCount ? page_writes_[page] : 0; }
+  size_t CountPendingWrites();
+  uint32_t CountMirroredPages() const;
+
+ private:
+  static std::pair<uint32_t, uint32_t> OnPhysicalWrite(void* mirror, uint32_t address,
+                                                       uint32_t length, bool exact);
+  void Snapshot(zub::graphics::PageRange pages);
+  void ArmWriteWatch(zub::graphics::PageRange pages);
+
+  zub::memory::Memory& memory_;
+  uint8_t* const mirror_;  // null when the host has no room for it
+  zub::graphics::PageBitmap mirror_valid_{kPageCount};
+  zub::graphics::PageBitmap watch_armed_{kPageCount};
+  std::vector<uint8_t> page_writes_ = std::vector<uint8_t>(kPageCount);
+  uint32_t prefill_next_ = 0;
+  GuestWrites drained_;
+
+  // Taken by whichever thread writes to a watched page, under GlobalMutex.
+  std::mutex pending_lock_;
+  std::vector<PendingWrite> pending_writes_;
+  zub::memory::PhysicalWriteCallback* const write_callback_;
+};
+
+}  // namespace qx4::d3d9

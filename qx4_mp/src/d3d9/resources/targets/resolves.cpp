@@ -1,0 +1,135 @@
+#include "d3d9/resources/targets/resolves.h"
+
+#include <algorithm>
+#include <optional>
+
+#include "d3d9/guest_memory.h"
+#include "d3d9/resources/diagnostics/tracked_address.h"
+#include "d3d9/resources/flags.h"
+#include "override_support.h"
+#include "zub/core/log.h"
+
+namespace qx4::d3d9 {
+namespace {
+
+bool HasPixels(const TextureFetchDesc& texture) {
+  return texture.base_address && texture.width && texture.height;
+}
+
+bool IsEmpty(const RECT& rectangle) {
+  return rectangle.left >= rectangle.right || rectangle.top >= rectangle.bottom;
+}
+
+// Each rectangle is cut to its own surface only: when the destination is, the copy scales.
+std::optional<CopyRectangles> Clip(const ResolveArea& area, const D3DSURFACE_DESC& source,
+                                   const TextureFetchDesc& destination) {
+  const auto limit = [](int64_t edge, uint32_t size) {
+    return static_cast<LONG>(std::min<int64_t>(edge, size));
+  };
+  RECT from = IsEmpty(area.source) ? RECT{0, 0, INT32_MAX, INT32_MAX} : area.source;
+  from.right = limit(from.right, source.Width);
+  from.bottom = limit(from.bottom, source.Height);
+  if (IsEmpty(from)) return std::nullopt;
+  const auto [x, y] = area.destination;
+  const RECT to = {x, y, limit(int64_t{x} + from.right - from.left, destination.width),
+                   limit(int64_t{y} + from.bottom - from.top, destination.height)};
+  if (IsEmpty(to)) return std::nullopt;
+  return CopyRectangles{from, to};
+}
+
+}  // namespace
+
+IDirect3DTexture9* Resolves::CopyColor(const TextureFetchDesc& destination,
+                                       const ResolveArea& area) {
+  if (!HasPixels(destination)) return nullptr;
+  ReportTrackedResolve(destination);
+  ResolveEntry& entry = FindOrAddResolveEntry(destination.base_address);
+  Fit(entry, destination, D3DFMT_A8R8G8B8);
+  if (!entry.texture) {
+    ZUB_ERROR(Gpu, "qx4_d3d9: resolve target CreateTexture({}x{}) failed", destination.width,
+              destination.height);
+    return nullptr;
+  }
+
+  platform::ComPtr<IDirect3DSurface9> source, target;
+  D3DSURFACE_DESC source_desc;
+  if (SUCCEEDED(device_.GetRenderTarget(0, source.ReleaseAndGetAddressOf())) &&
+      SUCCEEDED(source->GetDesc(&source_desc)) &&
+      SUCCEEDED(entry.texture->GetSurfaceLevel(0, target.ReleaseAndGetAddressOf()))) {
+    if (const auto copy = Clip(area, source_desc, destination)) {
+      device_.StretchRect(source.Get(), &copy->source, target.Get(), &copy->destination,
+                          D3DTEXF_POINT);
+    }
+  }
+  return entry.texture.Get();
+}
+
+void Resolves::CopyDepth(const TextureFetchDesc& destination, const ResolveArea& area,
+                         IDirect3DTexture9& depth) {
+  D3DSURFACE_DESC source;
+  if (!HasPixels(destination) || FAILED(depth.GetLevelDesc(0, &source)) ||
+      !depth_blit_.EnsureDepthBlit()) {
+    return;
+  }
+  ReportTrackedResolve(destination);
+  ResolveEntry& entry = FindOrAddResolveEntry(destination.base_address);
+  const bool is_new = Fit(entry, destination, D3DFMT_R32F);
+  if (!entry.texture) {
+    ZUB_ERROR(Gpu, "qx4_d3d9: depth resolve target R32F {}x{} failed", destination.width,
+              destination.height);
+    return;
+  }
+  if (is_new) {
+    ZUB_INFO(Gpu, "qx4_d3d9: depth resolve atlas R32F {}x{} for 0x{:08X} (src surface {}x{})",
+             entry.width, entry.height, destination.base_address & kPhysicalAddressMask,
+             source.Width, source.Height);
+  }
+
+  platform::ComPtr<IDirect3DSurface9> target;
+  const auto copy = Clip(area, source, destination);
+  if (!copy || FAILED(entry.texture->GetSurfaceLevel(0, target.ReleaseAndGetAddressOf()))) return;
+  depth_blit_.Copy(depth, *target, *copy, is_new);
+}
+
+IDirect3DTexture9* Resolves::FindTexture(uint32_t address) {
+  const ResolveEntry* const entry = entries_.Find(address & kPhysicalAddressMask);
+  return address && entry ? entry->texture.Get() : nullptr;
+}
+
+IDirect3DTexture9* Resolves::Serve(const TextureFetchDesc& fetch) {
+  const ResolveEntry* const entry = entries_.Find(fetch.base_address & kPhysicalAddressMask);
+  if (!entry || !entry->texture) return nullptr;
+  const bool is_stale = entry->width != fetch.width || entry->height != fetch.height;
+  if (is_stale && FLAGS(qx4_d3d9_resolve_size_check)) {
+    ++state_.stats.resolve_rejected_stale;
+    static OncePerKey once(32);
+    if (once.Take(fetch.base_address)) {
+      ZUB_WARN(Gpu,
+               "qx4_d3d9: RESOLVESTALE {:08X} bind {}x{} fmt={} but resolve target is {}x{} -- "
+               "decoding guest memory instead of serving the stale target",
+               fetch.base_address, fetch.width, fetch.height, fetch.format, entry->width,
+               entry->height);
+    }
+    return nullptr;
+  }
+  ++state_.stats.resolve_served;
+  if (IsTracked(fetch.base_address)) ReportTrackedServe(state_.frame, entry->width, entry->height);
+  return entry->texture.Get();
+}
+
+ResolveEntry& Resolves::FindOrAddResolveEntry(uint32_t address) {
+  return entries_.FindOrInsert(address & kPhysicalAddressMask);
+}
+
+bool Resolves::Fit(ResolveEntry& entry, const TextureFetchDesc& destination, D3DFORMAT format) {
+  if (entry.texture && entry.width == destination.width && entry.height == destination.height &&
+      entry.format == format) {
+    return false;
+  }
+  entry = {.width = destination.width, .height = destination.height, .format = format};
+  device_.CreateTexture(entry.width, entry.height, 1, D3DUSAGE_RENDERTARGET, format,
+                        D3DPOOL_DEFAULT, entry.texture.ReleaseAndGetAddressOf(), nullptr);
+  return true;
+}
+
+}  // namespace qx4::d3d9

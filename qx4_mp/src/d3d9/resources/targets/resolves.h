@@ -1,0 +1,51 @@
+// What the guest has resolved, by the address of its destination.
+//
+// The pixels stay on the device: a draw that samples the address is given the texture that they
+// were copied to. No entry goes away, so only its size tells it from a later texture there.
+#pragma once
+
+#include <cstdint>
+
+#include "d3d9/resources/requests.h"
+#include "d3d9/resources/slot_table.h"
+#include "d3d9/resources/targets/depth_blit.h"
+#include "d3d9/resources/tracker_state.h"
+#include "d3d9/texture_fetch.h"
+
+namespace qx4::d3d9 {
+
+struct ResolveEntry {
+  platform::ComPtr<IDirect3DTexture9> texture;
+  uint32_t width = 0;
+  uint32_t height = 0;
+  D3DFORMAT format = D3DFMT_UNKNOWN;
+};
+
+class Resolves {
+ public:
+  Resolves(IDirect3DDevice9Ex& device, TrackerState& state)
+      : device_(device), state_(state), depth_blit_(device) {}
+
+  // From the device's target 0. Returns the texture that holds the result.
+  IDirect3DTexture9* CopyColor(const TextureFetchDesc& destination, const ResolveArea& area);
+  void CopyDepth(const TextureFetchDesc& destination, const ResolveArea& area,
+                 IDirect3DTexture9& depth);
+
+  IDirect3DTexture9* FindTexture(uint32_t address);
+  // Null when the fetch is to be decoded from memory.
+  IDirect3DTexture9* Serve(const TextureFetchDesc& fetch);
+
+  size_t size() const { return entries_.size(); }
+
+ private:
+  ResolveEntry& FindOrAddResolveEntry(uint32_t address);
+  // True when the entry's texture was replaced, be it by none.
+  bool Fit(ResolveEntry& entry, const TextureFetchDesc& destination, D3DFORMAT format);
+
+  IDirect3DDevice9Ex& device_;
+  TrackerState& state_;
+  DepthBlit depth_blit_;
+  SlotTable<ResolveEntry> entries_;
+};
+
+}  // namespace qx4::d3d9

@@ -1,0 +1,30 @@
+// Puts resolved pixels into guest memory, for the images that the title bakes with the CPU.
+//
+// Each costs a wait for the device. A destination that is resolved again and again is taken for a
+// part of the frame, which nobody reads, and is left out from then on.
+#pragma once
+
+#include <cstdint>
+#include <unordered_map>
+
+#include "d3d9/resources/targets/target_reader.h"
+#include "d3d9/texture_fetch.h"
+
+namespace qx4::d3d9 {
+
+class Writeback {
+ public:
+  explicit Writeback(IDirect3DDevice9Ex& device) : reader_(device) {}
+
+  // The recording thread's.
+  bool Grant(const TextureFetchDesc& destination);
+  // The executing thread's. No write watch sees it.
+  void ResolveWriteback(IDirect3DTexture9& texture, const TextureFetchDesc& destination);
+
+ private:
+  std::unordered_map<uint32_t, uint32_t> granted_;  // by physical address
+  TargetReader reader_;
+  uint64_t count_ = 0;
+};
+
+}  // namespace qx4::d3d9

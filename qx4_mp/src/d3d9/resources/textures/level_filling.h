@@ -1,0 +1,34 @@
+// Fills the levels of a staging texture as a plan says.
+#pragma once
+
+#include <cstdint>
+#include <functional>
+
+#include "d3d9/resources/textures/decode_plan.h"
+#include "d3d9/resources/textures/locked_level.h"
+#include "d3d9/resources/tracker_state.h"
+
+namespace qx4::d3d9 {
+
+void FillLevel(Rows destination, const uint8_t* source, const GuestLevel& level,
+               const DecodePlan& plan, TrackerState& state);
+// For texels that were only copied.
+void ReorderComponents(Rows destination, const GuestLevel& level, const DecodePlan& plan);
+
+// A grey texture without any alpha has not been streamed in yet.
+bool DecodedToNothing(ConstRows base, const DecodePlan& plan);
+
+// Sees each level from 1 on, when it is filled. `image` is what a built level was encoded from.
+using LevelObserver = std::function<void(uint32_t level, ConstRows filled, const RgbaImage* image)>;
+
+struct ChainTarget {
+  StagedImage image;
+  const DecodePlan& plan;
+  xenos::TextureFormat guest_format;
+  LevelObserver observer;  // may be empty
+};
+
+void BuildMipChain(const ChainTarget& target, ConstRows base);
+void FillGuestChain(const ChainTarget& target, const uint8_t* source, TrackerState& state);
+
+}  // namespace qx4::d3d9

@@ -1,0 +1,276 @@
+#include "d3d9/resources/textures/texture_cache.h"
+
+#include <algorithm>
+#include <optional>
+
+#include "d3d9/resources/diagnostics/dumps.h"
+#include "d3d9/resources/diagnostics/source_bytes.h"
+#include "d3d9/resources/diagnostics/tracked_address.h"
+#include "d3d9/resources/flags.h"
+#include "d3d9/resources/textures/level_filling.h"
+#include "d3d9/resources/wild_range.h"
+#include "zub/core/log.h"
+
+namespace qx4::d3d9 {
+namespace {
+
+constexpr uint32_t kGoodFramesUntilCommitted = 32;
+constexpr uint32_t kLongestRetryPauseLog2 = 6;
+
+// Neither the byte order nor the pitch is a part of it.
+uint64_t LayoutSignature(const TextureFetchDesc& fetch) {
+  return HashCombine(fetch.base_address, static_cast<uint64_t>(fetch.format) << 32 | fetch.width,
+                     HashCombine(fetch.tiled + 2 * HeightOf(fetch), fetch.swizzle),
+                     fetch.packed_mips + 2 * fetch.mip_max_level);
+}
+
+bool IsPaintedByMipSource(MipSource source) {
+  // By the value of the flag, from 1 on.
+  constexpr MipSource kPainted[] = {MipSource::kCpuBuilt, MipSource::kDriver, MipSource::kNone};
+  const uint32_t choice = FLAGS(qx4_d3d9_dbg_mipsrc) - 1;
+  return choice < std::size(kPainted) && kPainted[choice] == source;
+}
+
+void CountRebuild(ResourceProfile::Textures& profile, const TextureCacheEntry& entry,
+                  uint64_t signature, size_t source_size) {
+  ++profile.rebuilds;
+  profile.decoded_bytes += source_size;
+  ++(!entry.texture                 ? profile.because_new
+     : entry.signature != signature ? profile.because_layout
+     : entry.retries                ? profile.because_zero
+                                    : profile.because_dirty);
+}
+
+void Thaw(TextureCacheEntry& entry) {
+  entry.good_frames = 0;
+  entry.committed = false;
+}
+
+GuestRange RangeOf(uint32_t address, std::span<const uint8_t> bytes) {
+  return {address & kPhysicalAddressMask, static_cast<uint32_t>(bytes.size())};
+}
+
+}  // namespace
+
+IDirect3DBaseTexture9* TextureCache::GetTexture(const TextureFetchDesc& fetch, uint32_t sampler) {
+  TextureCacheEntry& entry = entries_.FindOrInsert(HashCombine(fetch.base_address, sampler));
+  const uint64_t signature = LayoutSignature(fetch);
+  const bool has_layout = entry.texture && entry.signature == signature;
+  const bool is_tracked = IsTracked(fetch.base_address);
+  if (is_tracked && entry.texture && !has_layout) {
+    ReportTrackedLayoutChange(state_.frame, fetch, sampler);
+  }
+  if (has_layout && entry.last_bound_frame != state_.frame) CountGoodFrame(entry);
+  if (IsDumpWanted()) ForceDecodeForDump(state_, fetch, entry);
+  if (entry.mip_source == MipSource::kGuestChain &&
+      entry.decoded_mip_address != fetch.mip_address) {
+    entry.dirty = true;
+    ++state_.stats.mip_relocs;
+  }
+
+  if (has_layout && (!entry.dirty || state_.frame < entry.retry_frame)) {
+    entry.last_bound_frame = state_.frame;
+    if (is_tracked) ReportTrackedHit(state_.frame, entry);
+    return WhiteOr(entry, is_tracked || IsPaintedByMipSource(entry.mip_source));
+  }
+
+  const HostTextureFormat host = ChooseHostTextureFormat(fetch);
+  if (!host.supported()) {
+    if (state_.stats.unsupported++ % 100 == 0) {
+      ZUB_WARN(Gpu, "qx4_d3d9: unsupported Xenos texture format {} (sampler {})", fetch.format,
+               sampler);
+    }
+    return white_texture_;
+  }
+  entry.last_bound_frame = state_.frame;
+  return Rebuild(entry, signature, fetch, sampler, host) ? WhiteOr(entry, is_tracked) : nullptr;
+}
+
+void TextureCache::CountGoodFrame(TextureCacheEntry& entry) const {
+  if (entry.committed || entry.partial) return;
+  entry.committed =
+      ++entry.good_frames >= kGoodFramesUntilCommitted && FLAGS(qx4_d3d9_commit_textures);
+}
+
+IDirect3DBaseTexture9* TextureCache::WhiteOr(const TextureCacheEntry& entry, bool is_white) const {
+  return is_white && white_texture_ ? white_texture_ : entry.texture.Get();
+}
+
+bool TextureCache::Rebuild(TextureCacheEntry& entry, uint64_t signature,
+                           const TextureFetchDesc& fetch, uint32_t sampler,
+                           const HostTextureFormat& host) {
+  const ScopedNsTimer timer(state_.profiling, state_.profile.textures.upload_ns);
+  const DecodePlan plan = PlanDecode(fetch, host, HasAutoMips(host.format), state_.stats);
+  Decode decode{fetch, sampler, plan, ReadSource(fetch.base_address, plan.base.size())};
+  if (plan.chain_bytes) decode.chain_source = ReadSource(fetch.mip_address, plan.chain_bytes);
+  if (decode.source.empty() || decode.chain_source.size() != plan.chain_bytes) return false;
+  decode.empty_pages = CountEmptyPages(decode.source);
+  if (state_.profiling)
+    CountRebuild(state_.profile.textures, entry, signature, decode.source.size());
+
+  if (entry.texture && entry.signature != signature) {
+    entry.texture.Reset();
+    Thaw(entry);
+    ++state_.stats.rebuilds;
+  }
+  const StagedTexture staged = Stage(entry, decode);
+  if (!staged.texture) return false;
+  if (!Commit(entry, decode, *staged.texture)) {
+    ++state_.stats.failures;
+    return false;
+  }
+
+  ++state_.stats.uploads;
+  entry.bytes = plan.levels > 1 ? staged.base_size + staged.base_size / 3 : staged.base_size;
+  entry.signature = signature;
+  entry.source = RangeOf(fetch.base_address, decode.source);
+  entry.chain = RangeOf(fetch.mip_address, decode.chain_source);
+  entry.decoded_mip_address = fetch.mip_address;
+  entry.partial = decode.empty_pages != 0;
+  ScheduleRetry(entry,
+                staged.decoded_to_nothing || (entry.partial && FLAGS(qx4_d3d9_retry_partial)));
+  if (FLAGS(qx4_d3d9_dbg_decode_log)) ReportDecodeGeometry(decode);
+  return true;
+}
+
+TextureCache::StagedTexture TextureCache::Stage(const TextureCacheEntry& entry, Decode decode) {
+  const DecodePlan& plan = decode.plan;
+  ResourceProfile::Textures& profile = state_.profile.textures;
+  std::optional<ScopedNsTimer> phase(std::in_place, state_.profiling, profile.stage_ns);
+  platform::ComPtr<IDirect3DTexture9> staging;
+  if (FAILED(device_.CreateTexture(plan.base.width, plan.base.height, plan.levels, 0,
+                                   plan.host.format, D3DPOOL_SYSTEMMEM,
+                                   staging.ReleaseAndGetAddressOf(), nullptr))) {
+    ZUB_ERROR(Gpu, "qx4_d3d9: staging CreateTexture({}x{}, fmt {}) failed", decode.fetch.width,
+              decode.fetch.height, decode.fetch.format);
+    return {};
+  }
+  const LockedLevel base({staging.Get()}, 0);
+  if (!base) return {};
+
+  phase.emplace(state_.profiling, profile.decode_ns);
+  FillLevel(base.rows(), decode.source.data(), plan.base, plan, state_);
+  decode.base = base.rows();
+  reports_.Report(decode, entry);
+  ChainTarget chain{{staging.Get()}, plan, decode.fetch.format};
+  if (IsDumpWanted()) chain.observer = DumpDecode(state_, mirror_, reports_, decode);
+
+  phase.emplace(state_.profiling, profile.mipgen_ns);
+  if (plan.mip_source == MipSource::kCpuBuilt) BuildMipChain(chain, decode.base);
+  if (plan.mip_source == MipSource::kGuestChain) {
+    FillGuestChain(chain, decode.chain_source.data(), state_);
+  }
+  return {staging, static_cast<uint32_t>(decode.base_bytes().size()),
+          DecodedToNothing(decode.base, plan)};
+}
+
+bool TextureCache::Commit(TextureCacheEntry& entry, const Decode& decode,
+                          IDirect3DTexture9& staging) {
+  const ScopedNsTimer timer(state_.profiling, state_.profile.textures.commit_ns);
+  const DecodePlan& plan = decode.plan;
+  const TextureFetchDesc& fetch = decode.fetch;
+  DropUnlessItFits(entry, plan);
+  if (!entry.texture) {
+    platform::ComPtr<IDirect3DTexture9> texture;
+    if (FAILED(device_.CreateTexture(plan.base.width, plan.base.height, plan.device_levels(),
+                                     plan.usage(), plan.host.format, D3DPOOL_DEFAULT,
+                                     texture.ReleaseAndGetAddressOf(), nullptr))) {
+      ZUB_ERROR(Gpu, "qx4_d3d9: CreateTexture({}x{}, fmt {}) failed", fetch.width, fetch.height,
+                fetch.format);
+      return false;
+    }
+    entry.texture = texture.Get();
+  }
+  if (Upload(entry, plan, staging)) return true;
+  ZUB_ERROR(Gpu, "qx4_d3d9: UpdateTexture({}x{}, fmt {}) failed", fetch.width, fetch.height,
+            fetch.format);
+  return false;
+}
+
+void TextureCache::ScheduleRetry(TextureCacheEntry& entry, bool is_wanted) const {
+  entry.dirty = is_wanted;
+  if (!is_wanted) {
+    entry.retries = 0;
+    entry.retry_frame = 0;
+    return;
+  }
+  Thaw(entry);
+  entry.retry_frame = state_.frame + (1 << std::min(++entry.retries, kLongestRetryPauseLog2));
+}
+
+// What all kinds share
+
+std::span<const uint8_t> TextureCache::ReadSource(uint32_t address, uint64_t size) {
+  const std::span<const uint8_t> source = FLAGS(qx4_d3d9_texture_mirror)
+                                              ? mirror_.MirrorRead(address, size)
+                                              : mirror_.LiveRead(address, size);
+  if (source.empty()) ReportWildRange("texture", address, size);
+  return source;
+}
+
+bool TextureCache::HasAutoMips(D3DFORMAT format) {
+  return FLAGS(qx4_d3d9_mips) && format_support_.SupportsAutoMips(format);
+}
+
+// The levels of one layout change with the flags, and with whether the guest has its mips in.
+void TextureCache::DropUnlessItFits(TextureCacheEntry& entry, const DecodePlan& plan) {
+  if (entry.mip_source != plan.mip_source || entry.levels != plan.levels) entry.texture.Reset();
+  entry.mip_source = plan.mip_source;
+  entry.levels = plan.levels;
+}
+
+bool TextureCache::Upload(TextureCacheEntry& entry, const DecodePlan& plan,
+                          IDirect3DBaseTexture9& staging) {
+  if (FAILED(device_.UpdateTexture(&staging, entry.texture.Get()))) {
+    entry.texture.Reset();
+    return false;
+  }
+  if (plan.mip_source == MipSource::kDriver) {
+    entry.texture->SetAutoGenFilterType(D3DTEXF_LINEAR);
+    entry.texture->GenerateMipSubLevels();
+  }
+  return true;
+}
+
+// Changes of guest memory, and age
+
+void TextureCache::ApplyWrites(const GuestWrites& writes) {
+  if (FLAGS(qx4_d3d9_dbg_track_addr)) ReportTrackedWrites(state_.frame, writes, entries_);
+  if (std::exchange(FLAGS(qx4_d3d9_dbg_redecode_all), false)) RedecodeAll();
+  const bool freezes = FLAGS(qx4_d3d9_commit_textures) && !FLAGS(qx4_d3d9_writes_always_invalidate);
+  entries_.ForEach([&](uint64_t, TextureCacheEntry& entry) {
+    if (entry.committed && freezes) return;
+    state_.stats.unfrozen_writes += entry.committed;
+    if (!writes.Touch(entry.source) && !writes.Touch(entry.chain)) return;
+    entry.dirty = true;
+    if (IsTracked(entry.source.address)) ReportTrackedDirtying(state_.frame, writes, entry);
+  });
+}
+
+void TextureCache::RedecodeAll() {
+  entries_.ForEach([](uint64_t, TextureCacheEntry& entry) {
+    Thaw(entry);
+    entry.dirty = true;
+    entry.retries = 0;
+    entry.retry_frame = 0;
+  });
+  mirror_.ClearPageBits();
+  ZUB_INFO(Gpu, "qx4_d3d9: REDECODE forced {} cached textures to re-decode from current memory",
+           entries_.size());
+}
+
+void TextureCache::Invalidate(GuestRange range) {
+  entries_.ForEach([&](uint64_t, TextureCacheEntry& entry) {
+    if (!entry.source.Overlaps(range) && !entry.chain.Overlaps(range)) return;
+    entry.dirty = true;
+    entry.retry_frame = 0;
+    ++state_.stats.dma_invalidations;
+  });
+}
+
+void TextureCache::Evict(uint64_t oldest_kept_frame) {
+  state_.stats.evicted += entries_.EraseIf(
+      [&](const TextureCacheEntry& entry) { return entry.last_bound_frame < oldest_kept_frame; });
+}
+
+}  // namespace qx4::d3d9

@@ -1,0 +1,54 @@
+// What the texture cache keeps of a texture, and what it shows of a decode to those who watch.
+#pragma once
+
+#include <cstdint>
+#include <span>
+
+#include "d3d9/resources/memory_mirror.h"
+#include "d3d9/resources/textures/decode_plan.h"
+
+namespace qx4::d3d9 {
+
+struct TextureCacheEntry {
+  platform::ComPtr<IDirect3DBaseTexture9> texture;
+  uint32_t bytes = 0;      // an estimate
+  uint64_t signature = 0;  // of the layout that was decoded
+  uint64_t last_bound_frame = 0;
+  MipSource mip_source = MipSource::kNone;
+  uint32_t levels = 0;
+
+  // Volumes and cubes are known by this, and have none of what follows.
+  uint64_t content_hash = 0;
+
+  GuestRange source;
+  GuestRange chain;  // empty unless the mips are the guest's
+  uint32_t decoded_mip_address = 0;
+  bool dirty = false;
+  bool partial = false;      // a page of the source was all zero
+  uint32_t good_frames = 0;  // that it was served in
+  bool committed = false;    // after enough of them
+  // A source that has not arrived is read again and again, with ever longer pauses.
+  uint32_t retries = 0;
+  uint64_t retry_frame = 0;
+};
+
+// When its base level is filled, and still locked.
+struct Decode {
+  // Of the base level, with the padding of its rows.
+  std::span<const uint8_t> base_bytes() const {
+    const bool is_blocks = plan.host.cpu_decoder == CpuDecoder::kNone;
+    return {base.data, base.pitch * (is_blocks ? plan.base.blocks_y : plan.base.height)};
+  }
+  uint32_t first_page() const { return (fetch.base_address & kPhysicalAddressMask) / kPageSize; }
+  uint32_t page_count() const { return (source.size() + kPageSize - 1) / kPageSize; }
+
+  const TextureFetchDesc& fetch;
+  uint32_t sampler;
+  const DecodePlan& plan;
+  std::span<const uint8_t> source;
+  std::span<const uint8_t> chain_source;
+  uint32_t empty_pages = 0;  // of the source
+  ConstRows base{};
+};
+
+}  // namespace qx4::d3d9
