@@ -121,6 +121,7 @@ XINPUT_GAMEPAD MnkInputDriver::PollMouseLook() {
 // The keyboard.
 
 void MnkInputDriver::OnKeyDown(ui::KeyEvent& event) {
+  if (!IsInputActive()) return;
   const std::lock_guard lock(state_mutex_);
   if (!has_focus_) return;
   keys_.FollowBindings();
