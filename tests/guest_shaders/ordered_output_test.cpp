@@ -275,12 +275,7 @@ TEST_F(OrderedOutput, ColoursArePackedBlendedAndMasked) {
       if (i % 4 == 0) control = kNoBlending;
       const Packed keep = i % 3 ? Packed{} : Packed{0x0000FFFF, words == 2 ? 0xFFFF0000 : 0};
       const Packed stored = Encode(format, color());
-      Float4 source = color();
-      // The minimum and the maximum are stored as they are, also where the format has no such
-      // number.
-      if (format.numbers == Numbers::k7e3 && control & 0x40) {
-        for (float& component : source) component = format.Clamp(component, 0);
-      }
+      const Float4 source = color();
 
       for (uint32_t c = 0; c < 4; ++c) state_.floats[0][c] = 2 * source[c];
       state_.system.yv_edram_blend_constant = color();

@@ -36,9 +36,10 @@ void DeclareOptions(CLI::App& app) {
     const std::string name = flag.name;
     if (flag.type == FlagType::kBool) {
       app.add_flag_function(
-          fmt::format("--{0},!--no-{0}", name),
-          [name](int64_t count) { SetFromCommandLine(name, count >= 1 ? "true" : "false"); },
-          flag.description);
+             fmt::format("--{0},!--no-{0}", name),
+             [name](int64_t count) { SetFromCommandLine(name, count >= 1 ? "true" : "false"); },
+             flag.description)
+          ->check(CLI::TypeValidator<bool>());
     } else {
       app.add_option_function<std::string>(
              "--" + name, [name](const std::string& value) { SetFromCommandLine(name, value); },

@@ -51,7 +51,8 @@ std::vector<std::string> PrepareRouter() {
         ip saddr 10.77.0.0/24 oif world masquerade; }; }')");
   Shell("echo 1 >/proc/sys/net/ipv4/ip_forward");
   // It refuses to work for an address that does not look public, and only announces this one.
-  std::ofstream("router.conf") << "ext_ifname=world\nlistening_ip=home\next_ip=11.0.0.1\n";
+  std::ofstream("router.conf")
+      << "ext_ifname=world\nlistening_ip=home\next_ip=11.0.0.1\nsecure_mode=no\n";
   return {ROUTER_PROGRAM, "-d", "-f", "router.conf", "-P", "router.pid"};
 }
 
