@@ -175,6 +175,7 @@ void DrawOtherPlayers() {
 // Those who join start at the other side, facing the host.
 void Game_BeginMatch() {
   *state = {};
+  Dvar_SetBoolByName("r_glow", true);  // a map brings its own look
   const bool has_joined = Net_State() == NetState::kJoined;
   state->self.position = has_joined ? kStart * -1 : kStart;
   state->self.yaw = has_joined ? kHalfTurn : 0;

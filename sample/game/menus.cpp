@@ -85,8 +85,8 @@ void GameMenus_Init() {
   Menu_AddButton(menu, 1, "Leave", UI_Leave);
   // The title also tries the pointer at one and a half times its height, and lists come first: any
   // nearer to the buttons, this one would take the pointer from them.
-  state->players = Menu_AddList(menu, 6, Item::kOwnerDraw, kPlayersFeeder, 1, "");
-  AddHints(menu, 14.2f);
+  state->players = Menu_AddList(menu, 5.8f, Item::kOwnerDraw, kPlayersFeeder, 1, "");
+  AddHints(menu, 13.8f);
 
   UI_Open(&state->main);
 }

@@ -170,7 +170,10 @@ TEST_F(KeyboardAndMouse, OtherWindowsAndOverlaysGetThePointerAndGiveItBack) {
   Down('R');
   input_is_active = false;
   EXPECT_FALSE(IsCapturedAfterPoll());
+  while (Keystroke()) continue;
+  Down('R');  // typed into the overlay
   input_is_active = true;
+  EXPECT_FALSE(Keystroke());
   EXPECT_EQ(Poll().buttons, 0);
   EXPECT_TRUE(IsCaptured());
 }

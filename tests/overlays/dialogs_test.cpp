@@ -53,6 +53,8 @@ TEST_F(Console, AnswersCommands) {
       Enter(line);
       EXPECT_THAT(Text(), HasSubstr(answer));
     }
+    PointAt({0, 0});
+    EXPECT_TRUE(drawer->wants_input());
   });
   EXPECT_EQ(FLAGS(trial_number), 5);
   EXPECT_EQ(runs, 1);

@@ -104,9 +104,9 @@ TEST_F(Drawer, TakesTheMouseOnlyOverADialog) {
       Settle();
     };
     use_mouse_at({330, 150});
-    EXPECT_FALSE(drawer->wants_mouse());
+    EXPECT_FALSE(drawer->wants_input());
     use_mouse_at({270, 150});
-    EXPECT_TRUE(drawer->wants_mouse());
+    EXPECT_TRUE(drawer->wants_input());
     EXPECT_EQ(std::pair(io.MousePos.x, io.MousePos.y), std::pair(180.0f, 100.0f));
     EXPECT_EQ(clicks, 1);
     EXPECT_EQ(wheel, 1);
@@ -123,7 +123,7 @@ TEST_F(Drawer, LeavesNothingHeldWhenTheLastDialogGoes) {
     host().Send({.kind = Kind::kKeyDown, .key = 'A'});
     EXPECT_TRUE(host().mouse_captured && ImGui::GetIO().KeyCtrl);
     dialog.reset();
-    EXPECT_FALSE(host().mouse_captured || drawer->wants_mouse());
+    EXPECT_FALSE(host().mouse_captured || drawer->wants_input());
 
     dialog = MakeButton();
     EXPECT_FALSE(ImGui::IsAnyMouseDown() || ImGui::IsMousePosValid() || ImGui::GetIO().KeyCtrl ||
@@ -162,7 +162,7 @@ TEST_F(Drawer, MessageBoxWakesItsWaiterHoweverItEnds) {
       MessageBoxDialog::ShowMessageBox(drawer.get(), "Title", "Body")->RegisterCloseWaiter(waiter);
       EXPECT_THAT(Text(), HasSubstr("OK"));
       PointAt({0, 0});
-      EXPECT_TRUE(drawer->wants_mouse());
+      EXPECT_TRUE(drawer->wants_input());
       end();
       EXPECT_TRUE(waiter.Wait());
     }

@@ -93,7 +93,7 @@ TEST_F(Dialogs, MessageBoxesTakeTurns) {
     const auto second = StartMessageBox(u"Second", out + 4);
     for (int i = 0; i < 10; ++i) PumpUntil([&] { return thread::SleepMicros(5000), true; });
     EXPECT_THAT(Text(), AllOf(HasSubstr("a# #b"), Not(HasSubstr("Second"))));
-    EXPECT_TRUE(drawer->wants_mouse());
+    EXPECT_TRUE(drawer->wants_input());
 
     PointAt("Message Box", {"###1"});
     Click();

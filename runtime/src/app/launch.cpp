@@ -71,7 +71,7 @@ bool ZubApp::ConstructRuntime(const PathConfig& paths) {
   if (imgui_drawer_ && input_system) {
     // A modal dialog, as the system's are, has the mouse wherever that is.
     input_system->SetInputActiveCallback(
-        [this] { return !imgui_drawer_ || !imgui_drawer_->wants_mouse(); });
+        [this] { return !imgui_drawer_ || !imgui_drawer_->wants_input(); });
   }
 
   if (!LoadTitle(entry_path, game_folder / marker)) return false;

@@ -1,7 +1,7 @@
 // The main window's Dear ImGui context and the dialogs in it.
 //
 // It listens to the window and draws for the presenter only while it has a dialog, so it costs
-// nothing otherwise. All of it belongs to the UI thread, except wants_mouse.
+// nothing otherwise. All of it belongs to the UI thread, except wants_input.
 #pragma once
 
 #include <atomic>
@@ -45,8 +45,8 @@ class ImGuiDrawer final : private UIDrawer {
   // Makes the drawer's context the current one.
   ImGuiIO& AcquireIo();
 
-  // Whether the mouse belonged to a dialog in the last frame. Any thread.
-  bool wants_mouse() const { return wants_mouse_; }
+  // Whether a dialog had the mouse, or was being typed into, in the last frame. Any thread.
+  bool wants_input() const { return wants_input_; }
 
  private:
   void PaintUI(UIDrawContext& context) override;
@@ -68,7 +68,7 @@ class ImGuiDrawer final : private UIDrawer {
   std::vector<ImGuiDialog*> dialogs_;
   std::optional<size_t> next_dialog_;  // while they are drawn
   uint64_t last_frame_ticks_;
-  std::atomic<bool> wants_mouse_{false};
+  std::atomic<bool> wants_input_{false};
 };
 
 }  // namespace zub::ui

@@ -112,7 +112,7 @@ void ImGuiDrawer::DetachWhenEmpty() {
   if (presenter_) presenter_->DetachUIDrawerFromUIThread(this);
   window_->DetachInputListener(input_.get());
   input_->Reset();
-  wants_mouse_ = false;
+  wants_input_ = false;
 }
 
 // A frame
@@ -136,7 +136,7 @@ void ImGuiDrawer::BeginFrame() {
                               : kUsualFrameSeconds;
   io.DisplaySize = ToImGuiUnits(*window_, window_->actual_width(), window_->actual_height());
   ImGui::NewFrame();
-  wants_mouse_ = io.WantCaptureMouse;
+  wants_input_ = io.WantCaptureMouse || io.WantTextInput;
 }
 
 // A dialog may make and destroy dialogs, itself too.
