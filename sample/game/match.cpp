@@ -130,8 +130,9 @@ void Reflect(Ball& ball, Vec3 normal) {
 void Fly(Ball& ball, float seconds) {
   ball.velocity.y -= kGravity * seconds;
   ball.position = ball.position + ball.velocity * seconds;
-  if (const std::optional<Vec3> normal = PushOut(ball.position, kBallRadius))
+  if (const std::optional<Vec3> normal = PushOut(ball.position, kBallRadius)) {
     Reflect(ball, *normal);
+  }
   if (ball.position.y < kBallRadius) {
     ball.position.y = kBallRadius;
     Reflect(ball, kUp);
