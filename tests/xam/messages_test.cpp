@@ -46,6 +46,28 @@ XAM_TEST(Messages, AreAnsweredDirectlyOrThroughARequest) {
   }
 }
 
+XAM_TEST(Messages, WriteTheirAnswers) {
+  const uint32_t context = NewWords({0x8001, 0});
+  const uint32_t answer = context + 4;
+  Words query(19);
+  query[17] = answer;
+  const struct {
+    uint32_t app, message, buffer, result, written;
+  } kCases[] = {
+      {kLiveBase, 0x58004, answer, 0, 1},
+      {kLiveBase, 0x58006, answer, 0, 1},
+      {kXam, 0x20021, NewWords(query), 0, 0},
+      {kXgi, 0xB0041, NewWords({0, 0, 0, 0, context}), 0x80004005, 0},
+      {kXgi, 0xB0025, answer, 0, 7},
+  };
+  SetAllCategoryLevels(spdlog::level::debug);
+  for (const auto& [app, message, buffer, result, written] : kCases) {
+    *At<be_u32>(answer) = 7;
+    EXPECT_EQ(Call("XMsgInProcessCall", app, message, buffer, 0), result) << message;
+    EXPECT_EQ(WordAt(answer), written) << message;
+  }
+}
+
 XAM_TEST(Requests, AreWaitedForOnlyWhileTheyArePending) {
   const uint32_t length = NewWords({7});
   const auto request = NewRequest();
