@@ -8,6 +8,7 @@
 #include <unistd.h>
 
 #include <nlohmann/json.hpp>
+#include <optional>
 #include <random>
 
 #include "guest_kernel.h"
@@ -41,16 +42,16 @@ struct Console {
     }
   }
 
+  ~Console() { zub::system::ShutdownBroadcastBridge(); }
+
   uint32_t NewSocket() { return kernel.Call("NetDll_socket", 1, 2, 2, 17); }
 
   NetplayService service;
   zub::test::GuestKernel kernel;
 };
 
-Console& TheConsole() {
-  static Console* const console = new Console;
-  return *console;
-}
+// Of `main`: the bridge's thread has to end before the libraries that it calls do.
+std::optional<Console> console;
 
 // The yardsticks run on a guest thread too: a process with one thread has cheaper system calls.
 void BareDatagram(benchmark::State& state) {
@@ -64,7 +65,7 @@ void BareDatagram(benchmark::State& state) {
   }
   uint8_t buffer[kDatagramSize];
   FillRandomly(buffer);
-  TheConsole().kernel.Run([&] {
+  console->kernel.Run([&] {
     for (auto _ : state) {
       for (const int i : {0, 1}) {
         sockaddr source;
@@ -89,10 +90,9 @@ void CallExport(RecompiledFunction handler, PPCContext& context, uint8_t* base,
 }
 
 void GuestDatagram(benchmark::State& state, bool has_bridge, bool service_hangs) {
-  Console& console = TheConsole();
-  zub::test::GuestKernel& kernel = console.kernel;
+  zub::test::GuestKernel& kernel = console->kernel;
   zub::cvar::SetFlagByName("xlive_web_bridge_systemlink_broadcast", has_bridge ? "true" : "false");
-  if (service_hangs) console.service.Script(".*", NetplayService::kHang);
+  if (service_hangs) console->service.Script(".*", NetplayService::kHang);
   const RecompiledFunction send = kernel.FindExport("NetDll_sendto");
   const RecompiledFunction receive = kernel.FindExport("NetDll_recvfrom");
   kernel.Run([&] {
@@ -102,7 +102,7 @@ void GuestDatagram(benchmark::State& state, bool has_bridge, bool service_hangs)
       name.get()[0] = platform::kFamilyIpv4 << 16 | kPorts[i];
       name.get()[1] = platform::kLoopbackAddress;
       names[i] = name.guest_address();
-      sockets[i] = console.NewSocket();
+      sockets[i] = console->NewSocket();
       zub::test::Require(kernel.Call("NetDll_bind", 1, sockets[i], name, 16) == 0, "bind");
     }
     const auto buffer = kernel.New<uint8_t>(kDatagramSize);
@@ -128,7 +128,7 @@ BENCHMARK_CAPTURE(GuestDatagram, WhileTheServiceHangs, true, true)->UseRealTime(
 void BarePoll(benchmark::State& state) {
   pollfd polled[kSelected];
   for (pollfd& each : polled) each = {socket(AF_INET, SOCK_DGRAM, 0), POLLIN};
-  TheConsole().kernel.Run([&] {
+  console->kernel.Run([&] {
     for (auto _ : state) poll(polled, kSelected, 0);
   });
   for (const pollfd& each : polled) close(each.fd);
@@ -136,12 +136,12 @@ void BarePoll(benchmark::State& state) {
 BENCHMARK(BarePoll)->UseRealTime();
 
 void GuestSelect(benchmark::State& state) {
-  zub::test::GuestKernel& kernel = TheConsole().kernel;
+  zub::test::GuestKernel& kernel = console->kernel;
   const RecompiledFunction select = kernel.FindExport("NetDll_select");
   kernel.Run([&] {
     const auto set = kernel.New<be_u32>(4 + 4 * kSelected);
     const std::span sockets(set.get() + 1, kSelected);
-    for (be_u32& each : sockets) each = TheConsole().NewSocket();
+    for (be_u32& each : sockets) each = console->NewSocket();
     const uint32_t no_time = kernel.New<be_u32>(8).guest_address();
     PPCContext& context = *zub::system::GuestThreadState::Current()->context();
     for (auto _ : state) {
@@ -155,3 +155,10 @@ void GuestSelect(benchmark::State& state) {
 BENCHMARK(GuestSelect)->UseRealTime();
 
 }  // namespace
+
+int main(int argc, char** argv) {
+  benchmark::Initialize(&argc, argv);
+  console.emplace();
+  benchmark::RunSpecifiedBenchmarks();
+  console.reset();
+}

@@ -37,7 +37,7 @@ apt_of_suite() {
     >apt/sources.list
   shift 2
   local options=(-qq -o Dir::Etc::sourcelist="$PWD/apt/sources.list" -o Dir::Etc::sourceparts=-
-    -o Dir::State::lists="$PWD/apt/lists" -o APT::Sandbox::User=root)
+    -o Dir::State::lists="$PWD/apt/lists" -o Dir::Cache="$PWD/apt" -o APT::Sandbox::User=root)
   apt-get "${options[@]}" update || return 1
   apt-get "${options[@]}" "$@" >/dev/null
 }
