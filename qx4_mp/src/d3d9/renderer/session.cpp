@@ -177,6 +177,7 @@ void Renderer::Session::DispatchRecord(const CommandRecord& record) {
   recording_.records.push_back(record);
   if (async_this_frame_) return worker_.Publish(recording_.records.size());
   executor_.ExecuteCommand(recording_, recording_.records.size() - 1);
+  recording_.DropExecuted();
 }
 
 void Renderer::Session::WaitForWorker() {
