@@ -30,13 +30,13 @@ RenderTargets::RenderTargets(IDirect3DDevice9Ex& device, DeviceState& state, Ext
 
 void RenderTargets::Bind(const RenderTargetCommand& command) {
   if (!command.surface) {
-    if (command.index != 0) device_.SetRenderTarget(command.index, nullptr);
+    if (command.index != 0) state_.SetRenderTarget(command.index, nullptr);
     return;
   }
   const auto* const surface = GuestRecordAt<GuestSurface>(command.surface);
   IDirect3DSurface9* const target = tracker_.GetRenderTargetSurface(command.surface, command.index);
   if (!surface || !target) return;
-  device_.SetRenderTarget(command.index, target);
+  state_.SetRenderTarget(command.index, target);
   if (command.index != 0) return;
 
   color_surface_ = command.surface;
