@@ -188,6 +188,15 @@ TEST_F(BackendTest, VerticesRewrittenInPlaceAreReadInTheNextFrame) {
   EXPECT_EQ(ResolveAndSketch(4, 1), "R.R.");
 }
 
+TEST_F(BackendTest, WritesThatNoWatchHasSeenAreReadOnceMemoryIsInvalidated) {
+  Start().Fill(0, 0, 1, 1);
+  scene().Execute();
+  scene().At<GuestScene::Vertex>(GuestScene::kVertices)[1].x = 3;
+  scene().system.InvalidateGpuMemory();
+  scene().Draw(kRectangleList, 3);
+  EXPECT_EQ(ResolveAndSketch(4, 1), "RRR.");
+}
+
 TEST_F(BackendTest, VerticesWrittenWithinAFrameAreReadAfterAKickOrACoherencyRequest) {
   constexpr uint32_t kRing = 0x00600000;
   constexpr uint32_t kPollsUntilEqual = 3;

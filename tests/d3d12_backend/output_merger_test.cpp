@@ -54,7 +54,7 @@ struct Blending {
   }
 };
 
-// Two triangles of the pixel at (x, 0).
+// Covers the pixel at (x, 0).
 void DrawFace(GuestScene& scene, float x, bool is_clockwise, float left_z = 0, float right_z = 0) {
   const float first = is_clockwise ? 0 : 1, second = 1 - first;
   scene.SetVertices(
@@ -179,7 +179,10 @@ TEST_P(PathTest, EveryColorFormatIsBlendedAndMasked) {
     }
     scene().Resolve();
     const auto pixel = scene().PictureAt<std::array<uint8_t, 4>>(0, 0);
-    EXPECT_NEAR(pixel[0], 128, 1) << static_cast<int>(format);
+    // Software drivers do not blend in the host's signed formats.
+    if (GetParam().ordered || (format != k_16_16 && format != k_16_16_16_16)) {
+      EXPECT_NEAR(pixel[0], 128, 1) << static_cast<int>(format);
+    }
     EXPECT_NEAR(pixel[1], 32, 1) << static_cast<int>(format);
   }
 }

@@ -31,7 +31,7 @@ XAM_TEST(Messages, AreAnsweredDirectlyOrThroughARequest) {
       {kXgi, 0xB0010, 0x80070057, 0x80070057},  // needs a buffer
       {kXmp, 0x7003D, 0x80004005, 0x80004005},
   };
-  SetAllCategoryLevels(spdlog::level::debug);
+  SetCategoryLevel(KrnlLogCategory(), spdlog::level::debug);
   for (const auto& [app, message, direct, started] : kCases) {
     SCOPED_TRACE(message);
     EXPECT_EQ(Call("XMsgInProcessCall", app, message, kNull, 0), direct);
@@ -60,7 +60,7 @@ XAM_TEST(Messages, WriteTheirAnswers) {
       {kXgi, 0xB0041, NewWords({0, 0, 0, 0, context}), 0x80004005, 0},
       {kXgi, 0xB0025, answer, 0, 7},
   };
-  SetAllCategoryLevels(spdlog::level::debug);
+  SetCategoryLevel(KrnlLogCategory(), spdlog::level::debug);
   for (const auto& [app, message, buffer, result, written] : kCases) {
     *At<be_u32>(answer) = 7;
     EXPECT_EQ(Call("XMsgInProcessCall", app, message, buffer, 0), result) << message;
