@@ -437,6 +437,7 @@ void SdlDesktop::HandleWindowEvent(const SDL_WindowEvent& event) {
     case SDL_EVENT_WINDOW_MAXIMIZED:
     case SDL_EVENT_WINDOW_RESTORED:
       found->second->NoteSize();
+      found->second->CountResize();
       return send(Kind::kResized);
     case SDL_EVENT_WINDOW_DISPLAY_SCALE_CHANGED:
       return send(Kind::kDpiChanged);

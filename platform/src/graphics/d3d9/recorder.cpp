@@ -33,16 +33,15 @@ bool Recorder::Open() {
   if (FAILED(device_->GetDeviceRemovedReason())) return false;
   submission_ = queue_->BeginSubmission();
   if (!submission_) return false;
-  rendering_.emplace(submission_->commands());
   BeginCount();
   return true;
 }
 
 VkCommandBuffer Recorder::Transfer() {
-  rendering_->Leave();  // which may still clear
-  rendering_->Barrier();
-  rendering_->Leave();
-  rendering_->Barrier();
+  rendering().Leave();  // which may still clear
+  rendering().Barrier();
+  rendering().Leave();
+  rendering().Barrier();
   return submission_->commands();
 }
 
@@ -100,21 +99,20 @@ void Recorder::BeginCount() {
       count_, [driver](VkQueryPool pool) { vkDestroyQueryPool(driver, pool, nullptr); });
   submission_->Keep(count);
   for (const std::shared_ptr<Tally>& tally : tallies_) tally->counts.push_back(count);
-  rendering_->Leave();
+  rendering().Leave();
   vkCmdResetQueryPool(submission_->commands(), count_, 0, 1);
   vkCmdBeginQuery(submission_->commands(), count_, 0, VK_QUERY_CONTROL_PRECISE_BIT);
 }
 
 void Recorder::EndCount() {
   if (!count_) return;
-  rendering_->Leave();
+  rendering().Leave();
   vkCmdEndQuery(submission_->commands(), std::exchange(count_, VK_NULL_HANDLE), 0);
 }
 
 void Recorder::Flush() {
   if (!submission_) return;
   EndCount();
-  rendering_->Finish();
   queue_->Execute(std::move(submission_));
   queue_->Signal(fence_.Get(), batch_);
   if (batch_ > kBatchesInFlight && !IsDone(batch_ - kBatchesInFlight)) {

@@ -9,7 +9,6 @@
 #include <deque>
 #include <memory>
 #include <mutex>
-#include <optional>
 #include <vector>
 
 #include "graphics/command_queue.h"
@@ -56,7 +55,7 @@ class Recorder {
   bool Open();
   uint64_t batch() const { return batch_; }
   graphics::Submission& submission() const { return *submission_; }
-  graphics::Rendering& rendering() { return *rendering_; }
+  graphics::Rendering& rendering() { return submission_->rendering(); }
   // For a command outside of rendering, in order with those before and behind it.
   VkCommandBuffer Transfer();
 
@@ -91,7 +90,6 @@ class Recorder {
   uint64_t batch_ = 1;
   uint64_t done_batch_ = 0;
   std::unique_ptr<graphics::Submission> submission_;
-  std::optional<graphics::Rendering> rendering_;
   size_t weight_ = 0;  // the memory that the batch takes, roughly
 
   std::deque<Used<graphics::Buffer>> chunks_;  // the oldest first; uploads go into the last
