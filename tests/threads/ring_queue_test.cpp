@@ -12,6 +12,7 @@ TEST(RingQueue, KeepsItsOrderWhileItGrowsAndGoesRound) {
   int taken = 0;
   for (int round = 0; round < 100; ++round) {
     for (int i = 0; i < 5; ++i) queue.push_back(std::make_unique<int>(given++));
+    ASSERT_EQ(*queue.back(), given - 1);
     for (int i = 0; i < 3; ++i) ASSERT_EQ(*queue.TakeFront(), taken++);
   }
   while (!queue.empty()) ASSERT_EQ(*queue.TakeFront(), taken++);

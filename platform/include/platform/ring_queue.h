@@ -15,6 +15,7 @@ class RingQueue {
   bool empty() const { return size_ == 0; }
 
   T& front() { return *slots_[first_]; }
+  T& back() { return *slots_[(first_ + size_ - 1) % slots_.size()]; }
 
   void push_back(T item) {
     if (size_ == slots_.size()) Grow();

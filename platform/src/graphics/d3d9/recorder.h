@@ -6,7 +6,6 @@
 #pragma once
 
 #include <atomic>
-#include <deque>
 #include <memory>
 #include <mutex>
 #include <vector>
@@ -14,6 +13,7 @@
 #include "graphics/command_queue.h"
 #include "graphics/device.h"
 #include "graphics/rendering.h"
+#include "platform/ring_queue.h"
 
 namespace platform::d3d9 {
 
@@ -66,6 +66,8 @@ class Recorder {
   }
   // Memory for the commands of this batch to read.
   Upload Allocate(size_t size);
+  // For later batches to read. At the end of this one it interrupts no rendering.
+  void CopyAtEnd(Used<graphics::Buffer>& source, Used<graphics::Buffer>& target);
 
   void BeginTally(std::shared_ptr<Tally> tally);
   void EndTally(const std::shared_ptr<Tally>& tally);
@@ -77,6 +79,12 @@ class Recorder {
   bool FlushAndWait();
 
  private:
+  struct Copy {
+    VkBuffer source;
+    VkBuffer target;
+    VkBufferCopy region;
+  };
+
   bool TakeChunk();
   void BeginCount();
   void EndCount();
@@ -84,6 +92,7 @@ class Recorder {
   const ComPtr<graphics::Device> device_;
   const ComPtr<graphics::CommandQueue> queue_;
   const ComPtr<graphics::Fence> fence_;
+  const size_t upload_alignment_;
   std::atomic<uint64_t> texture_bytes_ = 0;
   std::mutex lock_;
 
@@ -91,8 +100,9 @@ class Recorder {
   uint64_t done_batch_ = 0;
   std::unique_ptr<graphics::Submission> submission_;
   size_t weight_ = 0;  // the memory that the batch takes, roughly
+  std::vector<Copy> copies_at_end_;
 
-  std::deque<Used<graphics::Buffer>> chunks_;  // the oldest first; uploads go into the last
+  RingQueue<Used<graphics::Buffer>> chunks_;  // the oldest first; uploads go into the last
   size_t chunk_used_ = 0;
 
   std::vector<std::shared_ptr<Tally>> tallies_;
