@@ -13,6 +13,7 @@ template <class T>
 class RingQueue {
  public:
   bool empty() const { return size_ == 0; }
+  size_t size() const { return size_; }
 
   T& front() { return *slots_[first_]; }
   T& back() { return *slots_[(first_ + size_ - 1) % slots_.size()]; }
