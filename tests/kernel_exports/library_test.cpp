@@ -126,6 +126,7 @@ TEST_F(Library, ImageHeaders) {
     header.get()[7] = 0x12345678;
     EXPECT_EQ(guest.Call("RtlImageXexHeaderField", header, 0x00010100), 0x12345678u);
     EXPECT_EQ(guest.Call("RtlImageXexHeaderField", header, 0x00020200), 0u);
+    EXPECT_EQ(guest.Call("RtlImageXexHeaderField", 0, 0x00010100), 0u);
   });
 }
 
