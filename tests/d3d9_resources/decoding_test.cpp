@@ -2,8 +2,7 @@
 // end's loads are held to. Memory is filled with noise.
 #include <cmath>
 
-#include "d3d9/resources/textures/guest_level.h"
-#include "texture_model.h"
+#include "d3d9/resources/textures/decode_plan.h"
 #include "tracker_test.h"
 
 namespace qx4::d3d9 {
@@ -105,6 +104,15 @@ testing::AssertionResult AreClose(std::span<const Color> actual, std::span<const
   return testing::AssertionSuccess();
 }
 
+// The driver's decoders of blocks round as they like, and it may read small fields as bytes. Ours
+// differ from the model only in how they widen the ends of a block's colours.
+float ToleranceOf(const Format& format) {
+  const bool is_blocks = zub::graphics::GetTextureFormatTraits(format.format).block_width > 1;
+  if (is_blocks && !format.is_decoded_by_cpu) return 3.0f / 255;
+  const bool is_widened = is_blocks ? format.fields.size() == 4 : format.fields[0].width < 8;
+  return is_widened / 255.0f + 1e-6f;
+}
+
 struct Shape {
   const char* name;
   Texture texture;
@@ -136,9 +144,6 @@ class DecodingTest : public TrackerTest, public testing::WithParamInterface<Shap
     IDirect3DBaseTexture9* const decoded = tracker.GetTexture(DescOf(texture), 0);
     ASSERT_TRUE(decoded);
 
-    // Decoders of blocks round as they like; drivers read small fields as bytes.
-    const bool is_blocks = zub::graphics::GetTextureFormatTraits(texture.format).block_width > 1;
-    const float tolerance = is_blocks ? 3.0f / 255 : format.fields[0].width < 8 ? 1.0f / 255 : 1e-6;
     texture.format = format.same_as.value_or(format.format);
     const zub::test::TextureModel model{texture, base, mips, {}, true};
     const bool is_cube = texture.dimension == kCube;
@@ -148,7 +153,7 @@ class DecodingTest : public TrackerTest, public testing::WithParamInterface<Shap
         const std::vector<Color> expected =
             ColorsOf(model.Level(level, is_cube ? layer : 0), format);
         const size_t first = is_cube ? 0 : layer * actual.size();
-        ASSERT_TRUE(AreClose(actual, std::span(expected).subspan(first), tolerance))
+        ASSERT_TRUE(AreClose(actual, std::span(expected).subspan(first), ToleranceOf(format)))
             << "level " << level << ", layer " << layer;
       }
     }
@@ -177,6 +182,15 @@ TEST_P(DecodingTest, EveryFormatReadsAsThroughTheBackEnd) {
 
 INSTANTIATE_TEST_SUITE_P(, DecodingTest, testing::ValuesIn(kShapes),
                          [](const auto& shape) { return shape.param.name; });
+
+TEST(HostTextureFormatTest, TheFormatsAboveAreAllThatAreHandled) {
+  for (uint32_t number = 0; number < 64; ++number) {
+    const xenos::TextureFormat format{number};
+    EXPECT_EQ(GetHostTextureFormat(format).supported(),
+              std::ranges::count(kFormats, format, &Format::format) != 0)
+        << number;
+  }
+}
 
 // Sizes, pitches and origins that no guest would choose, too.
 TEST(GuestLevelTest, BothUntilersAgreeAndStayInsideTheMeasuredSize) {

@@ -106,6 +106,28 @@ TEST_F(TargetsTest, ResolvesCopyTheirRectangles) {
   }
 }
 
+TEST_F(TargetsTest, ADepthResolveLeavesFurtherTargetsAlone) {
+  const Texture color{.width = 40, .height = 36};
+  const Texture depth{.width = 48, .height = 36, .base = kMemory + 0x10000};
+  const uint32_t depth_surface = MakeSurface(48, 36, 100);
+  IDirect3DSurface9* const second = tracker.GetRenderTargetSurface(MakeSurface(40, 36, 50), 1);
+  device->SetRenderTarget(0, tracker.GetRenderTargetSurface(MakeSurface(48, 36, 0), 0));
+  device->SetDepthStencilSurface(tracker.GetDepthSurface(depth_surface, 48, 36));
+  device->Clear(0, nullptr, D3DCLEAR_ZBUFFER, 0, 0.25f, 0);
+  device->SetRenderTarget(1, second);
+  device->Clear(0, nullptr, D3DCLEAR_TARGET, 0xFFFF0000, 0, 0);
+
+  tracker.ResolveDepth(DescOf(depth), {}, tracker.FindDepthTexture(depth_surface));
+  ComPtr<IDirect3DSurface9> bound;
+  device->GetRenderTarget(1, bound.ReleaseAndGetAddressOf());
+  EXPECT_EQ(bound.Get(), second);
+  device->SetRenderTarget(1, nullptr);
+  device->SetRenderTarget(0, second);
+  tracker.ResolveColor(DescOf(color), {}, false);
+  EXPECT_THAT(Reds(color), testing::Each(1));
+  EXPECT_THAT(Reds(depth), testing::Each(testing::FloatNear(0.25f, 1e-5)));
+}
+
 TEST_F(TargetsTest, AResolveIsServedOnlyInItsOwnSize) {
   for (uint32_t i = 0; i < 40; ++i) {
     tracker.ResolveColor(DescOf({.base = kMemory + i * 0x1000}), {}, false);

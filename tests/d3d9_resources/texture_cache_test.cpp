@@ -179,8 +179,34 @@ TEST_F(TextureCacheTest, WhatWasNotUsedFor600FramesGoes) {
   AdvanceFrames(1);
   EXPECT_EQ(Statistic("cache frame", "textures="), 1u);
   EXPECT_EQ(Statistic("cache frame", "ib="), 0u);
-  EXPECT_EQ(Statistic("MEM", "mirror_valid="), 512u);
-  EXPECT_GE(Statistic("MEM", "working="), 512u);
+}
+
+TEST_F(TextureCacheTest, TheMirrorFillsWithWhatTheGuestHasCommitted) {
+  using namespace zub::memory;
+  BaseHeap& heap = *memory.HeapForAddress(kView);
+  constexpr uint32_t kLate = 0x08000000;
+  const auto allocate = [&](uint32_t address, uint32_t type) {
+    ASSERT_TRUE(heap.AllocFixed(kView + address, 3 << 20, 0x10000, type, kMemoryProtectReadWrite));
+  };
+  AdvanceFrames(3);
+  const uint64_t mirrored_before = Statistic("MEM", "mirror_valid=");
+  const uint64_t working_before = Statistic("MEM", "working=");
+  EXPECT_GE(mirrored_before, 32u);
+  allocate(0x04F00000, kMemoryAllocationReserveCommit);  // across the parts of two frames
+  allocate(kLate, kMemoryAllocationReserve);
+  AdvanceFrames(40);
+  EXPECT_EQ(Statistic("MEM", "mirror_valid="), mirrored_before + 3);
+  EXPECT_LT(Statistic("MEM", "working="), working_before + 128);
+
+  // What it has passed over is copied and watched when a texture is there.
+  allocate(kLate, kMemoryAllocationCommit);
+  texture.base = kLate;
+  Paint(kLate, kRedTexel);
+  EXPECT_EQ(FirstTexel(texture), kRed);
+  BindInFrames(texture, 1);
+  Paint(kLate, kGreenTexel);
+  tracker.AdvanceFrame();
+  EXPECT_EQ(FirstTexel(texture), kGreen);
 }
 
 }  // namespace

@@ -1,7 +1,5 @@
 #include "tracker_test.h"
 
-#include <random>
-
 #include "model3_assembler/model3_assembler.h"
 #include "validation.h"
 
@@ -21,16 +19,6 @@ Color CubeDirection(uint32_t face, float s, float t) {
 }
 
 }  // namespace
-
-Bytes Noise(size_t size, uint32_t seed) {
-  Bytes bytes(size);
-  std::mt19937_64 random(seed);
-  for (size_t i = 0; i < size; i += 8) {
-    const uint64_t bits = random();
-    std::memcpy(&bytes[i], &bits, 8);
-  }
-  return bytes;
-}
 
 void TrackerTest::SetUp() {
   using namespace zub::memory;

@@ -14,20 +14,19 @@
 #include "d3d9/guest_memory.h"
 #include "d3d9/resources/flags.h"
 #include "d3d9/resources/resource_tracker.h"
-#include "texture_fetch.h"
+#include "texture_model.h"
 
 namespace qx4::d3d9 {
 
 using platform::ComPtr;
 using zub::graphics::MakeSwizzle;
+using zub::test::Noise;
 using Texture = zub::test::GuestTexture;
 using enum xenos::TextureFormat;
 using enum xenos::DataDimension;
 
 using Bytes = std::vector<uint8_t>;
 using Color = std::array<float, 4>;
-
-Bytes Noise(size_t size, uint32_t seed);
 
 inline TextureFetchDesc DescOf(const Texture& texture) {
   return DecodeTextureFetch(texture.Fetch());

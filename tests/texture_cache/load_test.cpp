@@ -1,6 +1,5 @@
 // Loads on the device, byte for byte against the model, of memory that is filled with noise.
 #include <cmath>
-#include <random>
 
 #include "device_test.h"
 #include "texture_model.h"
@@ -72,19 +71,6 @@ const Shape kShapes[] = {
     {"VolumeWithATail", {{}, 18, 18, 5, k3D, true, true, 5}},
     {"LinearVolume", {{}, 11, 9, 5, k3D, false, false, 3}},
 };
-
-std::vector<uint8_t> Noise(size_t size, uint32_t seed) {
-  std::vector<uint8_t> bytes(size);
-  std::mt19937_64 random(seed);
-  for (size_t i = 0; i < size; i += 8) {
-    // The smallest and the largest values of fields have rules of their own.
-    const uint64_t bits = random();
-    const uint64_t sparse = bits & random() & random();
-    const uint64_t value = bits % 4 == 0 ? sparse : bits % 4 == 1 ? ~sparse : random();
-    std::memcpy(&bytes[i], &value, 8);
-  }
-  return bytes;
-}
 
 class LoadTest : public TextureDeviceTest, public testing::WithParamInterface<Shape> {
  protected:

@@ -4,6 +4,8 @@
 #include <array>
 #include <bit>
 #include <cmath>
+#include <cstring>
+#include <random>
 
 namespace zub::test {
 namespace {
@@ -171,6 +173,19 @@ Bytes HostTexel(const TextureModel& model, Block block, uint32_t texel) {
 }
 
 }  // namespace
+
+Bytes Noise(size_t size, uint32_t seed) {
+  Bytes bytes(size);
+  std::mt19937_64 random(seed);
+  for (size_t i = 0; i < size; i += 8) {
+    // The smallest and the largest values of fields have rules of their own.
+    const uint64_t bits = random();
+    const uint64_t sparse = bits & random() & random();
+    const uint64_t value = bits % 4 == 0 ? sparse : bits % 4 == 1 ? ~sparse : random();
+    std::memcpy(&bytes[i], &value, 8);
+  }
+  return bytes;
+}
 
 Bytes TextureModel::Level(uint32_t level, uint32_t layer) const {
   const TextureFormatTraits& traits = GetTextureFormatTraits(texture.format);

@@ -10,6 +10,9 @@
 
 namespace zub::test {
 
+// To fill guest memory with. `size` is a multiple of 8.
+std::vector<uint8_t> Noise(size_t size, uint32_t seed);
+
 struct TextureModel {
   GuestTexture texture;
   std::span<const uint8_t> base;  // guest memory from its two addresses on, or scaled memory

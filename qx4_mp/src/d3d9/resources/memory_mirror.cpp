@@ -108,10 +108,19 @@ const GuestWrites& MemoryMirror::DrainWrites() {
   return drained_;
 }
 
+// Copying a page that the guest has not committed would make the host find room for it, twice.
 void MemoryMirror::Prefill() {
   if (!mirror_ || prefill_next_ == kPageCount) return;
-  Snapshot({prefill_next_, kPrefillPagesPerFrame});
-  prefill_next_ += kPrefillPagesPerFrame;
+  const PageRange part{prefill_next_, kPrefillPagesPerFrame};
+  ArmWriteWatch(part);
+  while (prefill_next_ < part.end()) {
+    zub::memory::HeapRegionInfo region;
+    memory_.GetPhysicalHeap()->QueryRegionInfo(prefill_next_ * kPageSize, &region);
+    const PageRange run{prefill_next_,
+                        std::min(region.region_size / kPageSize, part.end() - prefill_next_)};
+    if (region.state & zub::memory::kMemoryAllocationCommit) Snapshot(run);
+    prefill_next_ = run.end();
+  }
 }
 
 void MemoryMirror::Forget(GuestRange range) {

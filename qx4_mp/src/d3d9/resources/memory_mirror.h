@@ -53,7 +53,7 @@ class MemoryMirror {
 
   // Once a frame. The result is good until the next call.
   const GuestWrites& DrainWrites();
-  // Once a frame: copies the next part of memory, until all of it has been copied once.
+  // Once a frame, until it is through: watches the next part of memory and copies what is in use.
   void Prefill();
 
   void Forget(GuestRange range);

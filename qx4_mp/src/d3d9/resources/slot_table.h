@@ -8,10 +8,11 @@
 
 namespace qx4::d3d9 {
 
+inline constexpr uint64_t kGoldenRatio = 0x9E3779B97F4A7C15;
+
 // A key made of several values.
 template <class... More>
 constexpr uint64_t HashCombine(uint64_t hash, uint64_t value, More... more) {
-  constexpr uint64_t kGoldenRatio = 0x9E3779B97F4A7C15;
   hash *= kGoldenRatio;
   hash ^= (hash >> 2) + value + (hash << 6) + kGoldenRatio;
   if constexpr (sizeof...(more) != 0) return HashCombine(hash, more...);
@@ -32,8 +33,9 @@ class SlotTable {
 
   // May move every slot of the table.
   Slot& FindOrInsert(uint64_t key) {
-    if (used_ * 4 + 4 >= capacity() * 3)
+    if (used_ * 4 + 4 >= capacity() * 3) {
       Rehash(live_ * 4 >= capacity() ? capacity() * 2 : capacity());
+    }
     if (Slot* const slot = Find(key)) return *slot;
     size_t i = ProbeStart(key);
     while (control_[i] == kFull) i = Next(i);

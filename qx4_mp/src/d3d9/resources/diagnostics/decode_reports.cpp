@@ -3,13 +3,13 @@
 #include "d3d9/resources/diagnostics/source_bytes.h"
 #include "d3d9/resources/diagnostics/tracked_address.h"
 #include "d3d9/resources/flags.h"
+#include "d3d9/resources/slot_table.h"
 #include "override_support.h"
 #include "zub/core/log.h"
 
 namespace qx4::d3d9 {
 
 uint64_t TextureIdentityHash(const TextureFetchDesc& fetch) {
-  constexpr uint64_t kGoldenRatio = 0x9E3779B97F4A7C15;
   uint64_t hash = fetch.base_address * kGoldenRatio;
   hash = (hash ^ (uint64_t{fetch.width} << 32 | fetch.height)) * kGoldenRatio;
   hash = (hash ^ (static_cast<uint64_t>(fetch.format) << 32 | fetch.swizzle)) * kGoldenRatio;

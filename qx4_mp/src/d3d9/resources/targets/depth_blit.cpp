@@ -4,9 +4,12 @@
 #include <utility>
 
 #include "zub/core/log.h"
+#include "zub/graphics/xenos.h"
 
 namespace qx4::d3d9 {
 namespace {
+
+using zub::graphics::xenos::kColorTargetCount;
 
 constexpr std::string_view kSource =
     "sampler2D depth : register(s0);\n"
@@ -57,13 +60,17 @@ bool DepthBlit::EnsureDepthBlit() {
 
 void DepthBlit::Copy(IDirect3DTexture9& depth, IDirect3DSurface9& target,
                      const CopyRectangles& rectangles, bool clears_target) {
-  platform::ComPtr<IDirect3DSurface9> saved_target, saved_depth;
+  platform::ComPtr<IDirect3DSurface9> saved_targets[kColorTargetCount], saved_depth;
   DWORD saved_srgb_write = FALSE;
-  device_.GetRenderTarget(0, saved_target.ReleaseAndGetAddressOf());
+  for (DWORD i = 0; i < kColorTargetCount; ++i) {
+    device_.GetRenderTarget(i, saved_targets[i].ReleaseAndGetAddressOf());
+  }
   device_.GetDepthStencilSurface(saved_depth.ReleaseAndGetAddressOf());
   device_.GetRenderState(D3DRS_SRGBWRITEENABLE, &saved_srgb_write);
 
   device_.SetDepthStencilSurface(nullptr);
+  // The clear would reach the others too, and a smaller one would cut the copy.
+  for (DWORD i = 1; i < kColorTargetCount; ++i) device_.SetRenderTarget(i, nullptr);
   device_.SetRenderTarget(0, &target);  // and the viewport, to all of it
   SetStates(depth);
   if (clears_target) device_.Clear(0, nullptr, D3DCLEAR_TARGET, 0, 1.0f, 0);
@@ -72,7 +79,7 @@ void DepthBlit::Copy(IDirect3DTexture9& depth, IDirect3DSurface9& target,
   device_.SetTexture(0, nullptr);
   device_.SetPixelShader(nullptr);
   device_.SetRenderState(D3DRS_SRGBWRITEENABLE, saved_srgb_write);
-  device_.SetRenderTarget(0, saved_target.Get());
+  for (DWORD i = 0; i < kColorTargetCount; ++i) device_.SetRenderTarget(i, saved_targets[i].Get());
   device_.SetDepthStencilSurface(saved_depth.Get());
 }
 

@@ -66,10 +66,7 @@ bool Writeback::Grant(const TextureFetchDesc& destination) {
 void Writeback::ResolveWriteback(IDirect3DTexture9& texture, const TextureFetchDesc& destination) {
   const uint64_t start_ns = NowNs();
   const GuestLevel level = MeasureBaseLevel(destination);
-  // The guest may have changed the destination since it was granted.
-  const bool fits = level.bytes_per_block == sizeof(D3DCOLOR) && level.width <= level.pitch &&
-                    level.height <= level.rows;
-  if (!fits) return;
+  if (level.pitch < level.width) return;
   uint8_t* const memory = GuestPhysicalToHost(destination.base_address, level.size());
   if (!memory) return;
   if (!reader_.Read(texture, [&](ConstRows pixels) { StorePixels(memory, level, pixels); })) return;

@@ -18,7 +18,7 @@ class Writeback {
 
   // The recording thread's.
   bool Grant(const TextureFetchDesc& destination);
-  // The executing thread's. No write watch sees it.
+  // The executing thread's, for a destination that was granted. No write watch sees it.
   void ResolveWriteback(IDirect3DTexture9& texture, const TextureFetchDesc& destination);
 
  private:

@@ -145,7 +145,8 @@ BlockOf<int32_t> NearestIndices(int32_t index_count, auto distance) {
 
 int32_t Square(int32_t value) { return value * value; }
 
-// The endpoints are the corners of the box around the colours.
+// The endpoints are the darkest and the brightest corner of the box around the colours. Where one
+// channel falls as another rises, both colours lose some of their hue.
 ColorBlock EncodeColors(const BlockOf<Rgba>& texels, bool is_dxt1) {
   const auto is_hole = [is_dxt1](Rgba texel) {
     return is_dxt1 && texel[kAlpha] < kLowestOpaqueAlpha;
@@ -231,8 +232,9 @@ void DecodeDxnBlocks(Rows level, const BlockImage& source) {
     const BlockOf<uint8_t> x = DecodeBc4Block(block);
     const BlockOf<uint8_t> y = DecodeBc4Block(block + kHalfSize);
     BlockOf<D3DCOLOR> texels;
-    for (uint32_t i = 0; i < kTexelsPerBlock; ++i)
+    for (uint32_t i = 0; i < kTexelsPerBlock; ++i) {
       texels[i] = D3DCOLOR_ARGB(y[i], x[i], y[i], y[i]);
+    }
     return texels;
   });
 }
@@ -275,8 +277,9 @@ void EncodeBc4Block(const BlockOf<Rgba>& texels, uint32_t channel, uint8_t* bloc
     return std::abs(values[i] - palette[index]);
   });
   uint64_t packed = 0;
-  for (uint32_t i = 0; i < kTexelsPerBlock; ++i)
+  for (uint32_t i = 0; i < kTexelsPerBlock; ++i) {
     packed |= static_cast<uint64_t>(indices[i]) << 3 * i;
+  }
   Store(block, ChannelBlock{high, low, packed});
 }
 

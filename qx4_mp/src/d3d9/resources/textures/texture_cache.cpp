@@ -1,7 +1,7 @@
 #include "d3d9/resources/textures/texture_cache.h"
 
 #include <algorithm>
-#include <optional>
+#include <utility>
 
 #include "d3d9/resources/diagnostics/dumps.h"
 #include "d3d9/resources/diagnostics/source_bytes.h"
@@ -100,13 +100,15 @@ bool TextureCache::Rebuild(TextureCacheEntry& entry, uint64_t signature,
                            const TextureFetchDesc& fetch, uint32_t sampler,
                            const HostTextureFormat& host) {
   const ScopedNsTimer timer(state_.profiling, state_.profile.textures.upload_ns);
-  const DecodePlan plan = PlanDecode(fetch, host, HasAutoMips(host.format), state_.stats);
+  const DecodePlan plan =
+      PlanDecode(fetch, host, format_support_.SupportsAutoMips(host.format), state_.stats);
   Decode decode{fetch, sampler, plan, ReadSource(fetch.base_address, plan.base.size())};
   if (plan.chain_bytes) decode.chain_source = ReadSource(fetch.mip_address, plan.chain_bytes);
   if (decode.source.empty() || decode.chain_source.size() != plan.chain_bytes) return false;
   decode.empty_pages = CountEmptyPages(decode.source);
-  if (state_.profiling)
+  if (state_.profiling) {
     CountRebuild(state_.profile.textures, entry, signature, decode.source.size());
+  }
 
   if (entry.texture && entry.signature != signature) {
     entry.texture.Reset();
@@ -136,7 +138,7 @@ bool TextureCache::Rebuild(TextureCacheEntry& entry, uint64_t signature,
 TextureCache::StagedTexture TextureCache::Stage(const TextureCacheEntry& entry, Decode decode) {
   const DecodePlan& plan = decode.plan;
   ResourceProfile::Textures& profile = state_.profile.textures;
-  std::optional<ScopedNsTimer> phase(std::in_place, state_.profiling, profile.stage_ns);
+  Stopwatch stopwatch(state_.profiling);
   platform::ComPtr<IDirect3DTexture9> staging;
   if (FAILED(device_.CreateTexture(plan.base.width, plan.base.height, plan.levels, 0,
                                    plan.host.format, D3DPOOL_SYSTEMMEM,
@@ -147,19 +149,20 @@ TextureCache::StagedTexture TextureCache::Stage(const TextureCacheEntry& entry, 
   }
   const LockedLevel base({staging.Get()}, 0);
   if (!base) return {};
+  stopwatch.Lap(profile.stage_ns);
 
-  phase.emplace(state_.profiling, profile.decode_ns);
   FillLevel(base.rows(), decode.source.data(), plan.base, plan, state_);
   decode.base = base.rows();
   reports_.Report(decode, entry);
   ChainTarget chain{{staging.Get()}, plan, decode.fetch.format};
   if (IsDumpWanted()) chain.observer = DumpDecode(state_, mirror_, reports_, decode);
+  stopwatch.Lap(profile.decode_ns);
 
-  phase.emplace(state_.profiling, profile.mipgen_ns);
   if (plan.mip_source == MipSource::kCpuBuilt) BuildMipChain(chain, decode.base);
   if (plan.mip_source == MipSource::kGuestChain) {
     FillGuestChain(chain, decode.chain_source.data(), state_);
   }
+  stopwatch.Lap(profile.mipgen_ns);
   return {staging, static_cast<uint32_t>(decode.base_bytes().size()),
           DecodedToNothing(decode.base, plan)};
 }
@@ -206,10 +209,6 @@ std::span<const uint8_t> TextureCache::ReadSource(uint32_t address, uint64_t siz
                                               : mirror_.LiveRead(address, size);
   if (source.empty()) ReportWildRange("texture", address, size);
   return source;
-}
-
-bool TextureCache::HasAutoMips(D3DFORMAT format) {
-  return FLAGS(qx4_d3d9_mips) && format_support_.SupportsAutoMips(format);
 }
 
 // The levels of one layout change with the flags, and with whether the guest has its mips in.

@@ -79,7 +79,6 @@ class TextureCache {
 
   // All.
   std::span<const uint8_t> ReadSource(uint32_t address, uint64_t size);
-  bool HasAutoMips(D3DFORMAT format);
   static void DropUnlessItFits(TextureCacheEntry& entry, const DecodePlan& plan);
   bool Upload(TextureCacheEntry& entry, const DecodePlan& plan, IDirect3DBaseTexture9& staging);
 

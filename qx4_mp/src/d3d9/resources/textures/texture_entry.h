@@ -6,6 +6,7 @@
 
 #include "d3d9/resources/memory_mirror.h"
 #include "d3d9/resources/textures/decode_plan.h"
+#include "zub/core/bits.h"
 
 namespace qx4::d3d9 {
 
@@ -40,7 +41,7 @@ struct Decode {
     return {base.data, base.pitch * (is_blocks ? plan.base.blocks_y : plan.base.height)};
   }
   uint32_t first_page() const { return (fetch.base_address & kPhysicalAddressMask) / kPageSize; }
-  uint32_t page_count() const { return (source.size() + kPageSize - 1) / kPageSize; }
+  uint32_t page_count() const { return zub::DivideRoundingUp(source.size(), kPageSize); }
 
   const TextureFetchDesc& fetch;
   uint32_t sampler;

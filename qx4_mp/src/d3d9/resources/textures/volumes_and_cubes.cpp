@@ -72,7 +72,8 @@ IDirect3DBaseTexture9* TextureCache::GetCubeTexture(const TextureFetchDesc& fetc
   const uint64_t signature =
       HashCombine(fetch.base_address, FormatAndWidth(fetch),
                   HashCombine(2 * fetch.height + fetch.tiled, fetch.swizzle));
-  const DecodePlan plan = PlanCubeDecode(fetch, host, HasAutoMips(host.format));
+  const DecodePlan plan =
+      PlanCubeDecode(fetch, host, format_support_.SupportsAutoMips(host.format));
   const uint64_t stride = FaceStride(plan.base);
   const uint64_t size = (kCubeFaces - 1) * stride + std::max<uint64_t>(stride, plan.base.size());
   return ServeByHash(sampler | kCubeKey, signature, fetch, size,
