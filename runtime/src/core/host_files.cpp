@@ -116,8 +116,9 @@ void RemoveAbandonedReplacements(const Path& folder) {
     if (entry->path().extension() != kReplacementExtension) continue;
     const std::string stem = entry->path().stem();
     const auto process = ParseLeadingNumber<DWORD>(stem.substr(stem.rfind('.') + 1));
-    if (process && !platform::IsProcessRunning(*process))
+    if (process && !platform::IsProcessRunning(*process)) {
       ::std::filesystem::remove(*entry, ignored);
+    }
   }
 }
 
