@@ -91,7 +91,9 @@ std::optional<LogLevel> ParseLogLevel(std::string_view text) {
       {"err", spdlog::level::err},      {"critical", spdlog::level::critical},
       {"off", spdlog::level::off},
   };
-  const auto found = levels.find(utf8::ToLowerAscii(text));
+  std::string word(text);
+  std::ranges::transform(word, word.begin(), LowerAscii);
+  const auto found = levels.find(word);
   return found == levels.end() ? std::nullopt : std::optional(found->second);
 }
 
