@@ -10,6 +10,7 @@
 #include "system_link/settings.h"
 #include "system_link/upnp.h"
 #include "zub/core/log.h"
+#include "zub/core/log_limits.h"
 #include "zub/net/addresses.h"
 #include "zub/net/system_link.h"
 
@@ -36,8 +37,7 @@ class KeptError {
 };
 
 void ExplainReservedPort(uint16_t port) {
-  static std::atomic_flag is_explained;
-  if (is_explained.test_and_set()) return;
+  if (static Once once; !once.Take()) return;
   const uint32_t lowest = IsSystemLinkPort(port) ? std::max(GuestSystemLinkPort() - 1, 1) : port;
   ZUB_ERROR(Sys,
             "Network play needs port {}, and this system keeps the ports below {} from ordinary "
@@ -200,7 +200,7 @@ int32_t XSocket::SendTo(std::span<const uint8_t> data, uint32_t flags,
 }
 
 void XSocket::LogSend(size_t length, int32_t result) {
-  if (!IsLoggedOccurrence(++connected_send_log_count_, 32) && result >= 0) return;
+  if (!connected_sends_.Next() && result >= 0) return;
   const SocketAddress peer = connected_peer_;
   ZUB_INFO(Sys, "XLive web bridge connected UDP send {} byte(s) to {}:{} result={}", length,
            FormatIpv4(peer.address), peer.port, result);
@@ -212,7 +212,7 @@ void XSocket::LogSendTo(size_t length, const SocketAddress& destination,
                             destination.port >= FLAGS(systemlink_base_port) ||
                             IsSystemLinkPort(destination.port);
   if (!is_game_port) return;
-  if (!IsLoggedOccurrence(++unconnected_send_log_count_, 64) && result >= 0) return;
+  if (!unconnected_sends_.Next() && result >= 0) return;
   ZUB_INFO(Sys,
            "XLive web bridge UDP sendto {} byte(s) to {}:{} native {}:{} result={} bound_port={} "
            "broadcast={}",
