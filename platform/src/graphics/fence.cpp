@@ -14,7 +14,7 @@ Fence::Fence(Device& device, UINT64 initial_value) : device_(&device), value_(in
 Fence::~Fence() { device_->Remove(this); }
 
 UINT64 Fence::GetCompletedValue() {
-  const std::lock_guard lock(lock_);
+  const std::lock_guard lock(mutex_);
   return value_;
 }
 
@@ -29,7 +29,7 @@ void Fence::WakeReached() {
 HRESULT Fence::SetEventOnCompletion(UINT64 value, HANDLE event) {
   const HANDLE own_event = event ? nullptr : CreateEventW(nullptr, FALSE, FALSE, nullptr);
   {
-    const std::lock_guard lock(lock_);
+    const std::lock_guard lock(mutex_);
     waiters_.push_back({value, ObjectRef(ObjectFromHandle(event ? event : own_event))});
     WakeReached();
   }
@@ -41,7 +41,7 @@ HRESULT Fence::SetEventOnCompletion(UINT64 value, HANDLE event) {
 }
 
 HRESULT Fence::Signal(UINT64 value) {
-  const std::lock_guard lock(lock_);
+  const std::lock_guard lock(mutex_);
   if (is_finished_) return DXGI_ERROR_DEVICE_REMOVED;
   value_ = value;
   WakeReached();
@@ -49,7 +49,7 @@ HRESULT Fence::Signal(UINT64 value) {
 }
 
 void Fence::Finish() {
-  const std::lock_guard lock(lock_);
+  const std::lock_guard lock(mutex_);
   is_finished_ = true;
   value_ = kFinished;
   WakeReached();

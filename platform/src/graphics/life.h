@@ -20,7 +20,7 @@ struct Life {
 class Lives {
  public:
   Life* Begin() {
-    const std::lock_guard lock(lock_);
+    const std::lock_guard lock(mutex_);
     if (free_.empty()) return &lives_.emplace_back();
     Life* life = free_.back();
     free_.pop_back();
@@ -29,12 +29,12 @@ class Lives {
 
   void End(Life* life) {
     ++life->number;
-    const std::lock_guard lock(lock_);
+    const std::lock_guard lock(mutex_);
     free_.push_back(life);
   }
 
  private:
-  std::mutex lock_;
+  std::mutex mutex_;
   std::deque<Life> lives_;
   std::vector<Life*> free_;
 };

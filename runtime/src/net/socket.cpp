@@ -228,7 +228,7 @@ X_STATUS XSocket::Close() {
 }
 
 void XSocket::QueueReceivedPacket(const SocketAddress& source, std::span<const uint8_t> payload) {
-  const std::lock_guard lock(queue_lock_);
+  const std::lock_guard lock(queue_mutex_);
   if (receive_queue_.size() == kMostQueuedPackets) receive_queue_.pop_front();
   receive_queue_.push_back({source, {payload.begin(), payload.end()}});
   has_queued_packets_ = true;
@@ -236,7 +236,7 @@ void XSocket::QueueReceivedPacket(const SocketAddress& source, std::span<const u
 
 std::optional<XSocket::QueuedPacket> XSocket::TakeQueuedPacket() {
   if (!has_queued_packets_) return std::nullopt;
-  const std::lock_guard lock(queue_lock_);
+  const std::lock_guard lock(queue_mutex_);
   if (receive_queue_.empty()) return std::nullopt;
   QueuedPacket packet = std::move(receive_queue_.front());
   receive_queue_.pop_front();

@@ -92,7 +92,7 @@ class XSocket : public XObject {
   LogCounter<32, 256> connected_sends_;
   LogCounter<64, 256> unconnected_sends_;
 
-  std::mutex queue_lock_;
+  std::mutex queue_mutex_;
   std::deque<QueuedPacket> receive_queue_;
   std::atomic<bool> has_queued_packets_{false};
 };
