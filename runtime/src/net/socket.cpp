@@ -154,7 +154,7 @@ X_STATUS XSocket::Connect(const SocketAddress& address) {
   }
   connected_ = true;
   if (is_ipv4) connected_peer_ = native;
-  connected_send_log_count_ = 0;
+  connected_sends_.Reset();
   return X_STATUS_SUCCESS;
 }
 

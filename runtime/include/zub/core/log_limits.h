@@ -55,6 +55,8 @@ class LogCounter {
     return number <= kFirst;
   }
 
+  void Reset() { count_.store(0, std::memory_order_relaxed); }
+
   uint64_t count() const { return count_.load(std::memory_order_relaxed); }
 
  private:
