@@ -1,6 +1,7 @@
 // The guest's display: its mode, the way to its graphics system, and the swap of frames.
 
 #include <algorithm>
+#include <atomic>
 
 #include "guest_memory.h"
 #include "zub/core/display_settings.h"
@@ -14,6 +15,8 @@
 
 namespace zub::kernel::xboxkrnl {
 namespace {
+
+std::atomic<uint32_t> swapped_front_buffer;
 
 struct GuestDisplayInformation {
   be_u16 width;
@@ -174,6 +177,7 @@ void VdSwap_entry(MappedPtr<SwapPacket> packet, MappedPtr<be_u32> fetch, uint32_
     ZUB_ERROR(Krnl, "VdSwap: Invalid front buffer virtual address 0x{:08X}", front_buffer);
     return;
   }
+  swapped_front_buffer = front_buffer;
   if (swaps.Next() && FLAGS(qx4_gpu_probe_logging)) {
     const auto value = [](MappedPtr<be_u32> word) { return word ? word->value() : 0; };
     const be_u32* words = fetch.get();
@@ -201,5 +205,7 @@ void VdSwap_entry(MappedPtr<SwapPacket> packet, MappedPtr<be_u32> fetch, uint32_
   *packet = result;
 }
 ZUB_EXPORT(VdSwap);
+
+uint32_t SwappedFrontBuffer() { return swapped_front_buffer; }
 
 }  // namespace zub::kernel::xboxkrnl
