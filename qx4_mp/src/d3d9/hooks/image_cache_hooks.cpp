@@ -6,6 +6,7 @@
 #include "d3d9/renderer/flags.h"
 #include "d3d9/resources/resource_tracker.h"
 #include "d3d9/timing.h"
+#include "forwarding.h"
 #include "game_layout.h"
 #include "override_support.h"
 #include "zub/core/bits.h"
@@ -33,7 +34,7 @@ void ObserveCopy(const DmaCopy& copy, Log log) {
   const uint32_t mode = FLAGS(qx4_d3d9_dmacopy_mirror);
   if (mode == kOff) return;
   log();
-  if (mode != kLogOnly && FLAGS(qx4_d3d9)) MirrorDmaCopy(copy);
+  if (mode != kLogOnly && IsForwarding()) MirrorDmaCopy(copy);
 }
 
 }  // namespace
