@@ -2,11 +2,11 @@
 
 #include <atomic>
 
+#include "d3d9/hooks/forwarding.h"
 #include "d3d9/renderer/diagnostics/dma_diagnostics.h"
 #include "d3d9/renderer/flags.h"
 #include "d3d9/resources/resource_tracker.h"
 #include "d3d9/timing.h"
-#include "forwarding.h"
 #include "game_layout.h"
 #include "override_support.h"
 #include "zub/core/bits.h"
