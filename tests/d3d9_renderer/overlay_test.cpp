@@ -76,9 +76,9 @@ TEST_F(Overlay, EditsTheSettingThatTheSearchFinds) {
   Enter(kSearchField, "refuse mips above this");
   Enter(kFirstEditor, "7");
   EXPECT_EQ(FLAGS(qx4_d3d9_dbg_mipclamp_level), 7u);
-  Enter(kFirstEditor, "x");
+  Enter(kFirstEditor, "9999999999");
   EXPECT_EQ(FLAGS(qx4_d3d9_dbg_mipclamp_level), 7u);
-  EXPECT_EQ(Count("overlay rejected '7x' for cvar qx4_d3d9_dbg_mipclamp_level"), 1u);
+  EXPECT_EQ(Count("overlay rejected '79999999999' for cvar qx4_d3d9_dbg_mipclamp_level"), 1u);
 }
 
 TEST_F(Overlay, HoversAndOffersTheAidsForWhatItFinds) {
