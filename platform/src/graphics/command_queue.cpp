@@ -29,7 +29,7 @@ CommandQueue::CommandQueue(Device& device) : device_(&device) {
 CommandQueue::~CommandQueue() {
   Drain();
   {
-    const std::lock_guard lock(lock_);
+    const std::lock_guard lock(mutex_);
     is_ending_ = true;
   }
   task_added_.notify_all();
@@ -105,13 +105,13 @@ void CommandQueue::Present(WindowImages& window, Image& frame) {
 }
 
 void CommandQueue::Drain() {
-  std::unique_lock lock(lock_);
+  std::unique_lock lock(mutex_);
   task_ended_.wait(lock, [this, last = given_tasks_] { return ended_tasks_ >= last; });
 }
 
 void CommandQueue::Push(Task task) {
   {
-    const std::lock_guard lock(lock_);
+    const std::lock_guard lock(mutex_);
     tasks_.push_back(std::move(task));
     ++given_tasks_;
   }
@@ -132,7 +132,7 @@ void CommandQueue::Lose(VkResult reason) {
 
 void CommandQueue::Push(Completion completion) {
   {
-    const std::lock_guard lock(lock_);
+    const std::lock_guard lock(mutex_);
     completions_.push_back(std::move(completion));
   }
   completion_added_.notify_one();
@@ -140,7 +140,7 @@ void CommandQueue::Push(Completion completion) {
 
 void CommandQueue::ReplayTasks() {
   while (true) {
-    std::unique_lock lock(lock_);
+    std::unique_lock lock(mutex_);
     task_added_.wait(lock, [this] { return is_ending_ || !tasks_.empty(); });
     if (tasks_.empty()) return;
     Task task = tasks_.TakeFront();
@@ -187,7 +187,7 @@ void CommandQueue::InitializeNewMemory() {
 std::unique_ptr<Submission> CommandQueue::BeginSubmission() {
   std::unique_ptr<Submission> submission;
   {
-    const std::lock_guard lock(lock_);
+    const std::lock_guard lock(mutex_);
     if (!free_submissions_.empty()) {
       submission = std::move(free_submissions_.back());
       free_submissions_.pop_back();
@@ -210,7 +210,7 @@ void CommandQueue::Submit(std::unique_ptr<Submission> submission, VkSemaphore wa
 
 void CommandQueue::CompleteSubmissions() {
   while (true) {
-    std::unique_lock lock(lock_);
+    std::unique_lock lock(mutex_);
     completion_added_.wait(lock, [this] { return is_ending_ || !completions_.empty(); });
     if (completions_.empty()) return;
     Completion completion = completions_.TakeFront();

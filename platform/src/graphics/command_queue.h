@@ -87,7 +87,7 @@ class CommandQueue final : public NamedObject<ID3D12CommandQueue> {
 
   ComPtr<Device> device_;
 
-  std::mutex lock_;  // of all below
+  std::mutex mutex_;  // of all below
   std::condition_variable task_added_;
   std::condition_variable completion_added_;
   std::condition_variable task_ended_;

@@ -52,7 +52,7 @@ class DescriptorArrays {
   std::array<VkDescriptorSetLayout, shader::kArrayKinds> layouts_{};
   VkSampler default_sampler_ = VK_NULL_HANDLE;
 
-  std::mutex lock_;
+  std::mutex mutex_;
   std::map<const DescriptorHeap*, Array> arrays_;
 };
 

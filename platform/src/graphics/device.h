@@ -126,7 +126,7 @@ class Device final : public NamedObject<ID3D12Device> {
   std::atomic<HRESULT> removed_reason_ = S_OK;
 
   std::mutex new_memory_turn_;
-  std::mutex lock_;  // of all below
+  std::mutex mutex_;  // of all below
   std::vector<NewMemory> new_memory_;
   std::vector<Fence*> fences_;
   bool fences_are_finished_ = false;

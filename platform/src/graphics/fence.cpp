@@ -16,7 +16,7 @@ Fence::Fence(Device& device, UINT64 initial_value) : device_(&device), value_(in
 Fence::~Fence() { device_->Remove(this); }
 
 UINT64 Fence::GetCompletedValue() {
-  const std::lock_guard lock(lock_);
+  const std::lock_guard lock(mutex_);
   return value_;
 }
 
@@ -30,7 +30,7 @@ void Fence::WakeReached() {
 
 HRESULT Fence::SetEventOnCompletion(UINT64 value, HANDLE event) {
   if (!event) return WaitFor(value);
-  const std::lock_guard lock(lock_);
+  const std::lock_guard lock(mutex_);
   waiters_.push_back({value, ObjectRef(ObjectFromHandle(event))});
   WakeReached();
   return S_OK;
@@ -49,7 +49,7 @@ HRESULT Fence::WaitFor(UINT64 value) {
 }
 
 HRESULT Fence::Signal(UINT64 value) {
-  const std::lock_guard lock(lock_);
+  const std::lock_guard lock(mutex_);
   if (is_finished_) return DXGI_ERROR_DEVICE_REMOVED;
   value_ = value;
   WakeReached();
@@ -57,7 +57,7 @@ HRESULT Fence::Signal(UINT64 value) {
 }
 
 void Fence::Finish() {
-  const std::lock_guard lock(lock_);
+  const std::lock_guard lock(mutex_);
   is_finished_ = true;
   value_ = kFinished;
   WakeReached();

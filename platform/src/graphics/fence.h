@@ -33,7 +33,7 @@ class Fence final : public NamedObject<ID3D12Fence> {
   void WakeReached();
 
   ComPtr<Device> device_;
-  std::mutex lock_;
+  std::mutex mutex_;
   UINT64 value_;
   bool is_finished_ = false;
   std::vector<Waiter> waiters_;

@@ -310,7 +310,7 @@ VkResult VulkanDevice::Submit(VkCommandBuffer commands, VkSemaphore wait, VkSema
       .signalSemaphoreCount = signal ? 1u : 0u,
       .pSignalSemaphores = &signal,
   };
-  const std::lock_guard lock(queue_lock_);
+  const std::lock_guard lock(queue_mutex_);
   return vkQueueSubmit(queue_, 1, &submit, fence);
 }
 
@@ -323,14 +323,14 @@ VkResult VulkanDevice::BindSparse(VkBuffer buffer, std::span<const VkSparseMemor
       .bufferBindCount = 1,
       .pBufferBinds = &of_buffer,
   };
-  const std::lock_guard lock(queue_lock_);
+  const std::lock_guard lock(queue_mutex_);
   VkResult result = vkQueueWaitIdle(queue_);
   if (result == VK_SUCCESS) result = vkQueueBindSparse(binding_queue_, 1, &info, VK_NULL_HANDLE);
   return result == VK_SUCCESS ? vkQueueWaitIdle(binding_queue_) : result;
 }
 
 void VulkanDevice::WaitIdle() {
-  const std::lock_guard lock(queue_lock_);
+  const std::lock_guard lock(queue_mutex_);
   vkDeviceWaitIdle(handle_);
 }
 
@@ -343,7 +343,7 @@ VkResult VulkanDevice::Present(VkSwapchainKHR swap_chain, uint32_t image, VkSema
       .pSwapchains = &swap_chain,
       .pImageIndices = &image,
   };
-  const std::lock_guard lock(queue_lock_);
+  const std::lock_guard lock(queue_mutex_);
   return vkQueuePresentKHR(queue_, &present);
 }
 

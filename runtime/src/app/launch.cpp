@@ -2,6 +2,7 @@
 
 #include "game_folder.h"
 #include "zub/app/zub_app.h"
+#include "zub/core/background_thread.h"
 #include "zub/core/command_line.h"
 #include "zub/core/host_files.h"
 #include "zub/core/log.h"
@@ -122,7 +123,8 @@ void ZubApp::LaunchTitle() {
   ZUB_INFO(Core, "LaunchModule: resuming main guest thread");
   main_thread->Resume();
   ZUB_INFO(Core, "LaunchModule: main guest thread resumed");
-  module_wait_thread_ = std::thread(&ZubApp::WaitForTitle, this, std::move(main_thread));
+  module_wait_thread_ = thread::StartBackgroundThread(
+      "Module Wait", [this, main_thread] { WaitForTitle(main_thread.get()); });
 }
 
 void ZubApp::OpenShaderStorage() {
@@ -134,10 +136,10 @@ void ZubApp::OpenShaderStorage() {
   ZUB_INFO(Core, "LaunchModule: shader storage initialized");
 }
 
-void ZubApp::WaitForTitle(system::object_ref<system::XThread> main_thread) {
+void ZubApp::WaitForTitle(system::XThread* main_thread) {
   ZUB_INFO(Core, "LaunchModule: wait thread started");
   thread::Wait(main_thread->HostWaitHandle(), false);
-  OnMainThreadExited(main_thread.get());
+  OnMainThreadExited(main_thread);
   ZUB_INFO(Core, "Execution complete");
   if (shutting_down_) return;
   runtime_->kernel_state()->content_packages()->FlushOpenPackages();

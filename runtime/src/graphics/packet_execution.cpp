@@ -2,6 +2,7 @@
 
 #include "packet_reader.h"
 #include "zub/core/log.h"
+#include "zub/core/log_limits.h"
 #include "zub/graphics/command_processor.h"
 
 ZUB_FLAG_BOOL(qx4_force_predicated_pm4, false, "GPU",
@@ -26,20 +27,20 @@ bool HasPayload(const PacketReader& reader, uint32_t type, uint32_t count) {
   return false;
 }
 
-void ProbePredicate(const char* verdict, std::atomic<uint64_t>& counter,
-                    const pm4::Type3Header header, uint64_t bin_select, uint64_t bin_mask) {
-  const uint64_t number = ++counter;
-  if (number > 64 && number % 1000 != 0) return;
+using PredicateCounter = LogCounter<64, 1000>;
+
+void ProbePredicate(const char* verdict, PredicateCounter& counter, const pm4::Type3Header header,
+                    uint64_t bin_select, uint64_t bin_mask) {
+  if (!counter.Next()) return;
   ZUB_WARN(Gpu,
            "[QX4 predicate-probe] {} predicated packet #{} opcode=0x{:02X} count={} "
            "bin_select=0x{:016X} bin_mask=0x{:016X}",
-           verdict, number, uint32_t{header.opcode}, header.count_minus_1 + 1, bin_select,
+           verdict, counter.count(), uint32_t{header.opcode}, header.count_minus_1 + 1, bin_select,
            bin_mask);
 }
 
 void AnnounceForcedPredicates() {
-  static std::atomic<bool> announced{false};
-  if (!announced.exchange(true)) {
+  if (static Once once; once.Take()) {
     ZUB_WARN(Gpu, "[QX4 predicate-probe] qx4_force_predicated_pm4 is enabled");
   }
 }
@@ -212,8 +213,8 @@ bool CommandProcessor::ExecutePacketType3(PacketReader& reader, pm4::Type3Header
 // A guest that draws its picture in several bins runs the same buffer for each, and predicates the
 // packets on the bins that they touch. A swap must not be repeated so.
 bool CommandProcessor::PassesPredicate(pm4::Type3Header header) const {
-  static std::atomic<uint64_t> forced_packets{0};
-  static std::atomic<uint64_t> skipped_packets{0};
+  static PredicateCounter forced_packets;
+  static PredicateCounter skipped_packets;
   if (header.opcode != pm4::PM4_SWAP) {
     if (bin_select_ & bin_mask_) return true;
     if (FLAGS(qx4_force_predicated_pm4)) {

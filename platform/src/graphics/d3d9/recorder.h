@@ -49,7 +49,7 @@ class Recorder {
   std::atomic<uint64_t>& texture_bytes() { return texture_bytes_; }
 
   // Whoever calls any of those below holds it.
-  [[nodiscard]] std::unique_lock<std::mutex> Lock() { return std::unique_lock(lock_); }
+  [[nodiscard]] std::unique_lock<std::mutex> Lock() { return std::unique_lock(mutex_); }
 
   // At the start of each call that records. False when the driver has failed.
   bool Open();
@@ -94,7 +94,7 @@ class Recorder {
   const ComPtr<graphics::Fence> fence_;
   const size_t upload_alignment_;
   std::atomic<uint64_t> texture_bytes_ = 0;
-  std::mutex lock_;
+  std::mutex mutex_;
 
   uint64_t batch_ = 1;
   uint64_t done_batch_ = 0;
