@@ -26,14 +26,13 @@ bool HasPayload(const PacketReader& reader, uint32_t type, uint32_t count) {
   return false;
 }
 
-void ProbePredicate(const char* verdict, std::atomic<uint64_t>& counter,
-                    const pm4::Type3Header header, uint64_t bin_select, uint64_t bin_mask) {
-  const uint64_t number = ++counter;
-  if (number > 64 && number % 1000 != 0) return;
+void ProbePredicate(const char* verdict, auto& counter, pm4::Type3Header header,
+                    uint64_t bin_select, uint64_t bin_mask) {
+  if (!counter.Next()) return;
   ZUB_WARN(Gpu,
            "[QX4 predicate-probe] {} predicated packet #{} opcode=0x{:02X} count={} "
            "bin_select=0x{:016X} bin_mask=0x{:016X}",
-           verdict, number, uint32_t{header.opcode}, header.count_minus_1 + 1, bin_select,
+           verdict, counter.count(), uint32_t{header.opcode}, header.count_minus_1 + 1, bin_select,
            bin_mask);
 }
 
@@ -211,17 +210,15 @@ bool CommandProcessor::ExecutePacketType3(PacketReader& reader, pm4::Type3Header
 
 // A guest that draws its picture in several bins runs the same buffer for each, and predicates the
 // packets on the bins that they touch. A swap must not be repeated so.
-bool CommandProcessor::PassesPredicate(pm4::Type3Header header) const {
-  static std::atomic<uint64_t> forced_packets{0};
-  static std::atomic<uint64_t> skipped_packets{0};
+bool CommandProcessor::PassesPredicate(pm4::Type3Header header) {
   if (header.opcode != pm4::PM4_SWAP) {
     if (bin_select_ & bin_mask_) return true;
     if (FLAGS(qx4_force_predicated_pm4)) {
-      ProbePredicate("forced", forced_packets, header, bin_select_, bin_mask_);
+      ProbePredicate("forced", forced_packets_, header, bin_select_, bin_mask_);
       return true;
     }
   }
-  ProbePredicate("skipped", skipped_packets, header, bin_select_, bin_mask_);
+  ProbePredicate("skipped", skipped_packets_, header, bin_select_, bin_mask_);
   return false;
 }
 

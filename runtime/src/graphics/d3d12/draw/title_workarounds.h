@@ -5,7 +5,7 @@
 #include <array>
 #include <cstdint>
 
-#include "diagnostics/log_counter.h"
+#include "zub/core/log_counter.h"
 #include "zub/graphics/register_file.h"
 
 namespace zub::graphics::d3d12 {

@@ -7,8 +7,8 @@
 #include <cstdint>
 #include <optional>
 
-#include "diagnostics/log_counter.h"
 #include "readback/readback_cache.h"
+#include "zub/core/log_counter.h"
 #include "zub/graphics/packets.h"
 
 namespace zub::graphics::d3d12 {

@@ -6,9 +6,9 @@
 #include <optional>
 #include <span>
 
-#include "diagnostics/log_counter.h"
 #include "render_target/host_targets.h"
 #include "zub/core/flags.h"
+#include "zub/core/log_counter.h"
 
 ZUB_DECLARE_BOOL(qx4_probe_scene_composite_host_rt);
 

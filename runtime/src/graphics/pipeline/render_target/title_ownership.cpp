@@ -4,6 +4,7 @@
 
 #include "zub/core/bits.h"
 #include "zub/core/log.h"
+#include "zub/core/log_counter.h"
 
 ZUB_FLAG_BOOL(qx4_force_scene_composite_ownership_height, false, "GPU",
               "QX4 diagnostic: force the 1024x600 scene composite target ownership range to cover "
@@ -20,7 +21,7 @@ constexpr uint32_t kSceneDepthBase = 0x431;
 constexpr uint32_t kSceneCompositeBase = 0x62;
 constexpr uint32_t kRedGreenBlue = 0b111;
 
-uint64_t composite_draws = 0;
+LogCounter<32, 240> composite_draws;
 
 template <class Info>
 bool HasBase(Info info, uint32_t base) {
@@ -36,7 +37,7 @@ void LogForcedHeight(const SceneDraw& draw, uint32_t height, uint32_t forced_hei
            "[QX4 rt-ownership] #{} pitch_pixels={} pitch_tiles={} msaa={} height_used={} "
            "render_height={} forced_height={} color0=0x{:08X} color_base={} depth=0x{:08X} "
            "depth_base={} z={} zw={} mask=0x{:X} length_tiles={}",
-           composite_draws, kScenePitch, pitch_tiles, static_cast<uint32_t>(msaa), height,
+           composite_draws.count(), kScenePitch, pitch_tiles, static_cast<uint32_t>(msaa), height,
            draw.render_height, forced_height, std::bit_cast<uint32_t>(color),
            uint32_t{color.base_tile}, std::bit_cast<uint32_t>(depth), uint32_t{depth.base_tile},
            uint32_t{draw.depth_control.depth_test_enable},
@@ -57,11 +58,10 @@ uint32_t AdjustSceneHeight(const SceneDraw& draw, uint32_t height) {
       (draw.color_mask & kRedGreenBlue) != kRedGreenBlue) {
     return height;
   }
-  ++composite_draws;
+  const bool is_due = composite_draws.Next();
   if (!FLAGS(qx4_force_scene_composite_ownership_height)) return height;
   height = std::max(height, forced_height);
-  if (composite_draws <= 32 || composite_draws % 240 == 0)
-    LogForcedHeight(draw, height, forced_height);
+  if (is_due) LogForcedHeight(draw, height, forced_height);
   return height;
 }
 

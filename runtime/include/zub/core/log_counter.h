@@ -3,7 +3,7 @@
 
 #include <cstdint>
 
-namespace zub::graphics::d3d12 {
+namespace zub {
 
 template <uint64_t kFirst, uint64_t kThenEvery>
 class LogCounter {
@@ -16,4 +16,4 @@ class LogCounter {
   uint64_t count_ = 0;
 };
 
-}  // namespace zub::graphics::d3d12
+}  // namespace zub
