@@ -62,7 +62,6 @@ constexpr Counter CounterOf(Opcode opcode) {
     case Opcode::kINe:
     case Opcode::kILt:
     case Opcode::kIShl:
-    case Opcode::kIShr:
       return &DxbcStatistics::int_instructions;
     case Opcode::kUMul:
     case Opcode::kUMad:

@@ -61,9 +61,10 @@ bool D3D12CommandProcessor::OnConstantsWritten(uint32_t first_index, size_t coun
 
   if (lie_in(reg::SHADER_CONSTANT_000_X, kFloatRegisterCount)) {
     constant_buffers_->OnFloatConstantsWritten(first / 4, last / 4);
-  } else if (lie_in(reg::SHADER_CONSTANT_FETCH_00_0, kFetchRegisterCount)) {
+  } else if (lie_in(reg::SHADER_CONSTANT_FETCH_00_0, xenos::kFetchRegisterCount)) {
     constant_buffers_->OnFetchConstantsWritten();
-    texture_cache_->OnFetchConstantsWritten(first / 6, last / 6);
+    texture_cache_->OnFetchConstantsWritten(first / xenos::kTextureFetchConstantWords,
+                                            last / xenos::kTextureFetchConstantWords);
     residency_->ForgetVertexBuffers(first / 2, last / 2);
   } else if (lie_in(reg::SHADER_CONSTANT_BOOL_000_031, kBoolLoopRegisterCount)) {
     constant_buffers_->OnBoolLoopConstantsWritten();
@@ -187,9 +188,8 @@ bool D3D12CommandProcessor::RequestSwapTexture(Swap& swap) {
   const Qx4HitchScope stage("D3D12.IssueSwap.RequestSwapTexture", frame_current(), swap.index);
   const auto texture = texture_cache_->RequestSwapTexture();
   if (!texture) {
-    ZUB_ERROR(
-        Gpu, "IssueSwap: RequestSwapTexture failed - fetch0: {:08X}",
-        fmt::join(std::span(register_file_.data() + reg::SHADER_CONSTANT_FETCH_00_0, 6), " "));
+    ZUB_ERROR(Gpu, "IssueSwap: RequestSwapTexture failed - fetch0: {:08X}",
+              fmt::join(register_file_.GetTextureFetchConstant(0).words(), " "));
     return false;
   }
   swap.texture = texture->resource;

@@ -24,7 +24,7 @@ struct ProbeTexture {
   uint32_t width;
   uint32_t height;
   uint32_t format;
-  std::array<uint32_t, 6> words;
+  xenos::TextureFetchConstant::Words words;
 };
 
 struct FrameProbeColorDraw {

@@ -46,7 +46,7 @@ bool ConstantBuffers::Update(const Draw& draw) {
         UploadRegisters(reg::SHADER_CONSTANT_BOOL_000_031, kBoolLoopRegisterCount);
   }
   if (!addresses_.fetch) {
-    addresses_.fetch = UploadRegisters(reg::SHADER_CONSTANT_FETCH_00_0, kFetchRegisterCount);
+    addresses_.fetch = UploadRegisters(reg::SHADER_CONSTANT_FETCH_00_0, xenos::kFetchRegisterCount);
   }
   return addresses_.system && addresses_.bool_loop && addresses_.fetch &&
          UpdateFloats(0, draw.vertex_shader) && UpdateFloats(1, draw.pixel_shader);

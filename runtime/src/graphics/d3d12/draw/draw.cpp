@@ -29,8 +29,6 @@ namespace {
 using xenos::PrimitiveType;
 using IndexBufferSource = PrimitiveProcessor::IndexBufferSource;
 
-constexpr uint32_t kTextureFetchWords = sizeof(xenos::TextureFetchConstant) / sizeof(uint32_t);
-
 D3D12_PRIMITIVE_TOPOLOGY PlainTopology(PrimitiveType type) {
   switch (type) {
     case PrimitiveType::kPointList:
@@ -163,7 +161,8 @@ bool D3D12CommandProcessor::RecordDraw(Draw& draw) {
   draw.used_texture_mask = draw.vertex_shader->used_texture_mask() |
                            (draw.pixel_shader ? draw.pixel_shader->used_texture_mask() : 0);
   const bool is_bypassed = workarounds_->BypassBlackComposite(draw);
-  if (is_bypassed) OnConstantsWritten(reg::SHADER_CONSTANT_FETCH_00_0, kTextureFetchWords);
+  if (is_bypassed)
+    OnConstantsWritten(reg::SHADER_CONSTANT_FETCH_00_0, xenos::kTextureFetchConstantWords);
   texture_cache_->RequestTextures(draw.used_texture_mask);
   // Only now, since loading textures takes pipelines of its own.
   recorder_.BindGuestPipeline(pipeline->state);
@@ -181,7 +180,7 @@ bool D3D12CommandProcessor::RecordDraw(Draw& draw) {
   const bool is_bound = UpdateBindings(draw, pipeline->root_signature);
   if (is_bypassed) {
     workarounds_->UndoBypass();
-    OnConstantsWritten(reg::SHADER_CONSTANT_FETCH_00_0, kTextureFetchWords);
+    OnConstantsWritten(reg::SHADER_CONSTANT_FETCH_00_0, xenos::kTextureFetchConstantWords);
   }
   if (!is_bound) return DropDraw(draw, "UpdateBindings failed");
 
@@ -217,8 +216,7 @@ void D3D12CommandProcessor::ComputeViewportAndScissor(Draw& draw) {
   const ResolutionScale scale = texture_cache_->draw_resolution_scale();
   draw.viewport = viewport_cache_->Get(
       register_file_,
-      {.resolution_scale_x = scale.x,
-       .resolution_scale_y = scale.y,
+      {.scale = scale,
        .negate_y = true,
        .x_limit = D3D12_VIEWPORT_BOUNDS_MAX,
        .y_limit = D3D12_VIEWPORT_BOUNDS_MAX,

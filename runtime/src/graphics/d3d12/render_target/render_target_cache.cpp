@@ -75,12 +75,12 @@ RenderTargetSettings ChooseSettings(const D3D12Provider& provider, RenderTargetP
 
 }  // namespace
 
-D3D12RenderTargetCache::D3D12RenderTargetCache(
-    const RegisterFile& register_file, const memory::Memory& memory, TraceWriter& trace_writer,
-    uint32_t draw_resolution_scale_x, uint32_t draw_resolution_scale_y,
-    D3D12CommandProcessor& command_processor, bool bindless)
-    : RenderTargetCache(register_file, memory, &trace_writer,
-                        {draw_resolution_scale_x, draw_resolution_scale_y}),
+D3D12RenderTargetCache::D3D12RenderTargetCache(const RegisterFile& register_file,
+                                               const memory::Memory& memory,
+                                               TraceWriter& trace_writer, ResolutionScale scale,
+                                               D3D12CommandProcessor& command_processor,
+                                               bool bindless)
+    : RenderTargetCache(register_file, memory, &trace_writer, scale),
       command_processor_(command_processor),
       trace_writer_(trace_writer),
       bindless_(bindless) {}

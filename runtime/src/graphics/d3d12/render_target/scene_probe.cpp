@@ -4,6 +4,7 @@
 
 #include "diagnostics/pixel_statistics.h"
 #include "zub/core/log.h"
+#include "zub/graphics/title_scene.h"
 #include "zub/ui/d3d12/d3d12_util.h"
 
 ZUB_FLAG_BOOL(qx4_probe_scene_composite_host_rt, false, "GPU/D3D12",
@@ -15,9 +16,8 @@ namespace {
 
 namespace util = ui::d3d12::util;
 
-constexpr TileSpan kSceneSpan{.first_tile = 98, .row_length = 13, .rows = 75, .pitch = 13};
-constexpr uint32_t kSceneWidth = 1024;
-constexpr uint32_t kSceneHeight = 600;
+constexpr TileSpan kSceneSpan{
+    .first_tile = title_scene::kCompositeBaseTile, .row_length = 13, .rows = 75, .pitch = 13};
 constexpr size_t kMostOwnersLogged = 8;
 
 std::string Describe(RenderTargetKey key) {
@@ -92,8 +92,8 @@ void SceneProbe::Report(const Readback& readback) {
     return;
   }
   const D3D12_SUBRESOURCE_FOOTPRINT& layout = readback.layout.Footprint;
-  const uint32_t w = std::min(layout.Width, kSceneWidth);
-  const uint32_t h = std::min(layout.Height, kSceneHeight);
+  const uint32_t w = std::min(layout.Width, title_scene::kWidth);
+  const uint32_t h = std::min(layout.Height, title_scene::kHeight);
   const auto pixel = [&](uint32_t x, uint32_t y) {
     return static_cast<const uint32_t*>(mapping)[y * layout.RowPitch / sizeof(uint32_t) + x];
   };

@@ -25,32 +25,28 @@ constexpr D3D12_RESOURCE_STATES kShaderResource =
 
 }  // namespace
 
-bool D3D12TextureCache::FitResolutionScaleToDevice(uint32_t& x, uint32_t& y,
+bool D3D12TextureCache::FitResolutionScaleToDevice(ResolutionScale& scale,
                                                    const ui::d3d12::D3D12Provider& provider) {
   const auto fits = [&] {
-    const ResolutionScale scale{x, y};
     const uint32_t needed_bits = std::bit_width(ScaledResolveMemory::SizeAt(scale) - 1);
     return !scale.is_scaled() || (provider.GetTiledResourcesTier() > 0 &&
                                   needed_bits <= provider.GetMaxGpuVirtualAddressBitsPerResource());
   };
   if (fits()) return true;
-  while (!fits()) --(x < y ? y : x);
+  while (!fits()) --(scale.x < scale.y ? scale.y : scale.x);
   return false;
 }
 
 D3D12TextureCache::D3D12TextureCache(const RegisterFile& registers,
-                                     D3D12SharedMemory& shared_memory,
-                                     uint32_t draw_resolution_scale_x,
-                                     uint32_t draw_resolution_scale_y,
+                                     D3D12SharedMemory& shared_memory, ResolutionScale scale,
                                      D3D12CommandProcessor& command_processor,
                                      bool bindless_resources_used)
-    : TextureCache(registers, shared_memory, {draw_resolution_scale_x, draw_resolution_scale_y}),
+    : TextureCache(registers, shared_memory, scale),
       command_processor_(command_processor),
       provider_(command_processor.provider()),
-      scaled_memory_(
-          draw_resolution_scale().is_scaled()
-              ? std::make_unique<ScaledResolveMemory>(command_processor, draw_resolution_scale())
-              : nullptr),
+      scaled_memory_(scale.is_scaled()
+                         ? std::make_unique<ScaledResolveMemory>(command_processor, scale)
+                         : nullptr),
       loader_(std::make_unique<TextureLoader>(command_processor, shared_memory,
                                               scaled_memory_.get(), bindless_resources_used)),
       descriptors_(
