@@ -126,7 +126,7 @@ bool D3D12CommandProcessor::SetupDrawing() {
   return true;
 }
 
-// All but those of the gamma ramps, which the guest output has.
+// The guest output writes those of the gamma ramps, and the texture cache the null textures.
 void D3D12CommandProcessor::WriteSystemViews() {
   using enum SystemView;
   ID3D12Device* device = provider_.GetDevice();
@@ -134,18 +134,6 @@ void D3D12CommandProcessor::WriteSystemViews() {
 
   ui::d3d12::util::WriteRawBufferSrv(device, place(kNullRawSrv), nullptr, 0);
   ui::d3d12::util::WriteRawBufferUav(device, place(kNullRawUav), nullptr, 0);
-  constexpr UINT kZero = D3D12_SHADER_COMPONENT_MAPPING_FORCE_VALUE_0;
-  constexpr UINT kZeros = D3D12_ENCODE_SHADER_4_COMPONENT_MAPPING(kZero, kZero, kZero, kZero);
-  constexpr DXGI_FORMAT kFormat = DXGI_FORMAT_R8G8B8A8_UNORM;
-  D3D12_SHADER_RESOURCE_VIEW_DESC view = {kFormat, D3D12_SRV_DIMENSION_TEXTURE2DARRAY, kZeros};
-  view.Texture2DArray = {.MipLevels = 1, .ArraySize = 1};
-  device->CreateShaderResourceView(nullptr, &view, place(kNullTexture2DArray));
-  view.ViewDimension = D3D12_SRV_DIMENSION_TEXTURE3D;
-  view.Texture3D = {.MipLevels = 1};
-  device->CreateShaderResourceView(nullptr, &view, place(kNullTexture3D));
-  view.ViewDimension = D3D12_SRV_DIMENSION_TEXTURECUBE;
-  view.TextureCube = {.MipLevels = 1};
-  device->CreateShaderResourceView(nullptr, &view, place(kNullTextureCube));
 
   shared_memory_->CopyRawSrvDescriptor(place(kSharedMemoryRawSrv));
   shared_memory_->CopyRawUavDescriptor(place(kSharedMemoryRawUav));

@@ -23,16 +23,9 @@
 #include "zub/graphics/d3d12/texture_cache.h"
 #include "zub/graphics/graphics_system.h"
 #include "zub/ui/d3d12/d3d12_presenter.h"
+#include "zub/ui/d3d12/d3d12_util.h"
 
 namespace zub::graphics::d3d12 {
-namespace {
-
-Swap::Size SizeOf(ID3D12Resource& texture) {
-  const D3D12_RESOURCE_DESC desc = texture.GetDesc();
-  return {static_cast<uint32_t>(desc.Width), desc.Height};
-}
-
-}  // namespace
 
 void D3D12CommandProcessor::WriteRegister(uint32_t index, uint32_t value) {
   CommandProcessor::WriteRegister(index, value);
@@ -163,7 +156,7 @@ void D3D12CommandProcessor::Present(Swap& swap) {
   if (!RequestSwapTexture(swap)) return;
   if (swap.is_probed) probes_->LogSwap(swap);
 
-  const Swap::Size size = SizeOf(*swap.texture);
+  const ui::PixelSize size = ui::d3d12::util::SizeOf(*swap.texture);
   swap.output_size = {
       ComputeOutputExtent(size.width, swap.packet_size.width, swap.unscaled_size.width),
       ComputeOutputExtent(size.height, swap.packet_size.height, swap.unscaled_size.height)};

@@ -323,9 +323,7 @@ const char* D3D12CommandProcessor::RecordDrawCommand(const Draw& draw, Qx4HitchS
 ID3D12Resource* D3D12CommandProcessor::CopyIndicesToScratch(uint32_t guest_address, uint32_t size) {
   ID3D12Resource* scratch = RequestScratchGPUBuffer(size, D3D12_RESOURCE_STATE_COPY_DEST);
   if (!scratch) return nullptr;
-  shared_memory_->TransitionBuffer(D3D12_RESOURCE_STATE_COPY_SOURCE);
-  recorder_.FlushQueuedBarriers();
-  recorder_.list().CopyBufferRegion(scratch, 0, shared_memory_->buffer(), guest_address, size);
+  shared_memory_->CopyTo(scratch, 0, {guest_address, size});
   recorder_.QueueTransitionBarrier(scratch, D3D12_RESOURCE_STATE_COPY_DEST,
                                    D3D12_RESOURCE_STATE_INDEX_BUFFER);
   return scratch;

@@ -1,5 +1,6 @@
 #include "guest_output/native_present.h"
 
+#include <array>
 #include <string>
 #include <string_view>
 
@@ -36,7 +37,7 @@ Mode ReadMode() {
   return Mode::kAuto;
 }
 
-bool Covers(const D3D12_RESOURCE_DESC& texture, Swap::Size size) {
+bool Covers(const D3D12_RESOURCE_DESC& texture, ui::PixelSize size) {
   return texture.Dimension == D3D12_RESOURCE_DIMENSION_TEXTURE2D && texture.SampleDesc.Count == 1 &&
          texture.Width >= size.width && texture.Height >= size.height;
 }
@@ -187,7 +188,8 @@ void NativePresent::CopyWithShader(const Swap& swap, ID3D12Resource* output,
 
   stage.Next("D3D12.IssueSwap.NativePresentShaderDispatch");
   const auto [width, height] = swap.output_size;
-  copy_.DispatchPixels(recorder, {width, height}, {destination.gpu, source.gpu}, width, height);
+  copy_.DispatchPixels(recorder, std::array{width, height}, {destination.gpu, source.gpu}, width,
+                       height);
 
   stage.Next("D3D12.IssueSwap.NativePresentBarrierAfter");
   recorder.QueueTransitionBarrier(output, D3D12_RESOURCE_STATE_UNORDERED_ACCESS, kGuestOutputState);

@@ -102,7 +102,7 @@ bool RenderTargetDumps::Dump(const TileSpan& span, const Owner& owner, RootArgum
   if (!pipeline) return false;
 
   const Parameters parameters(key.depth);
-  context_.command_processor.BindInternalPipeline(pipeline);
+  context_.recorder().BindInternalPipeline(pipeline);
   root.SetSignature(root_signatures_[key.depth].Get());
   root.SetTable(parameters.edram, views_[EdramView()]);
   // The whole EDRAM as one row has a pitch that does not fit, and no use for it.

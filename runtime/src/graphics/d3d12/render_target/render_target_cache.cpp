@@ -17,6 +17,8 @@ ZUB_FLAG_BOOL(native_stencil_value_output_d3d12_intel, false, "GPU/D3D12",
 namespace zub::graphics::d3d12 {
 namespace {
 
+namespace util = ui::d3d12::util;
+
 using ui::d3d12::D3D12Provider;
 using Writes = EdramBuffer::Writes;
 
@@ -121,23 +123,25 @@ DXGI_FORMAT D3D12RenderTargetCache::HostFormatForDepthRenderTarget(
 }
 
 void D3D12RenderTargetCache::CopyEdramRawSrvTo(D3D12_CPU_DESCRIPTOR_HANDLE handle) const {
-  parts_->context.CopyView(handle, parts_->edram.RawSrv().original);
+  util::CopyView(parts_->context.device(), handle, parts_->edram.RawSrv().original);
 }
 
 void D3D12RenderTargetCache::CopyEdramRawUavTo(D3D12_CPU_DESCRIPTOR_HANDLE handle) const {
-  parts_->context.CopyView(handle, parts_->edram.RawUav().original);
+  util::CopyView(parts_->context.device(), handle, parts_->edram.RawUav().original);
 }
 
 void D3D12RenderTargetCache::CopyEdramTypedSrvTo(D3D12_CPU_DESCRIPTOR_HANDLE handle,
                                                  uint32_t element_size_log2) const {
-  if (!EdramBuffer::HasTypedView(element_size_log2)) return;
-  parts_->context.CopyView(handle, parts_->edram.TypedSrv(element_size_log2).original);
+  if (!BufferViews::HasTypedView(element_size_log2)) return;
+  util::CopyView(parts_->context.device(), handle,
+                 parts_->edram.TypedSrv(element_size_log2).original);
 }
 
 void D3D12RenderTargetCache::CopyEdramTypedUavTo(D3D12_CPU_DESCRIPTOR_HANDLE handle,
                                                  uint32_t element_size_log2) const {
-  if (!EdramBuffer::HasTypedView(element_size_log2)) return;
-  parts_->context.CopyView(handle, parts_->edram.TypedUav(element_size_log2).original);
+  if (!BufferViews::HasTypedView(element_size_log2)) return;
+  util::CopyView(parts_->context.device(), handle,
+                 parts_->edram.TypedUav(element_size_log2).original);
 }
 
 void D3D12RenderTargetCache::OnSubmissionBegin() {
