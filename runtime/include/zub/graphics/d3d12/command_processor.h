@@ -184,7 +184,10 @@ class D3D12CommandProcessor final : public CommandProcessor {
   bool SkipDraw(const Draw& draw, const char* reason);
   void ChooseShaders(Draw& draw);
   bool RecordDraw(Draw& draw);
+  bool UpdateRenderTargets(Draw& draw);
   void MarkNativeDraw(const Draw& draw);
+  bool BindState(Draw& draw, const std::atomic<ID3D12PipelineState*>& pipeline,
+                 ID3D12RootSignature* root_signature, Qx4HitchScope& stage);
   void ComputeViewportAndScissor(Draw& draw);
   void ApplyDynamicRasterState(const Draw& draw);
   bool UpdateBindings(const Draw& draw, ID3D12RootSignature* root_signature);

@@ -72,19 +72,26 @@ bool NativePresent::TryPresent(const Swap& swap, ID3D12Resource* output, GammaRa
                                bool use_fxaa) {
   const Mode mode = mode_.Get(ReadMode);
   if (mode == Mode::kOff) return false;
-  const bool logs = FLAGS(qx4_native_present_log);
-  const auto [width, height] = swap.output_size;
   if (!FLAGS(qx4_native_present_bypass_gamma)) {
-    if (logs && gamma_passes_.Next()) {
-      ZUB_INFO(Gpu,
-               "[QX4 native-present] gamma-preserving path #{} mode={} native_descriptors={} "
-               "fxaa={} gamma={} guest={}x{}",
-               gamma_passes_.count(), NameOf(mode), FLAGS(qx4_native_present_gamma_descriptors),
-               use_fxaa, NameOf(gamma), width, height);
-    }
+    LogGammaPass(swap, mode, gamma, use_fxaa);
     return false;
   }
 
+  return TryCopy(swap, output, mode, use_fxaa);
+}
+
+void NativePresent::LogGammaPass(const Swap& swap, Mode mode, GammaRampKind gamma, bool use_fxaa) {
+  if (!FLAGS(qx4_native_present_log) || !gamma_passes_.Next()) return;
+  ZUB_INFO(Gpu,
+           "[QX4 native-present] gamma-preserving path #{} mode={} native_descriptors={} "
+           "fxaa={} gamma={} guest={}x{}",
+           gamma_passes_.count(), NameOf(mode), FLAGS(qx4_native_present_gamma_descriptors),
+           use_fxaa, NameOf(gamma), swap.output_size.width, swap.output_size.height);
+}
+
+bool NativePresent::TryCopy(const Swap& swap, ID3D12Resource* output, Mode mode, bool use_fxaa) {
+  const bool logs = FLAGS(qx4_native_present_log);
+  const auto [width, height] = swap.output_size;
   const D3D12_RESOURCE_DESC from = swap.texture->GetDesc(), to = output->GetDesc();
   const uint32_t swizzle = swap.view.Shader4ComponentMapping;
   const bool is_swizzle_default = swizzle == D3D12_DEFAULT_SHADER_4_COMPONENT_MAPPING;
