@@ -97,7 +97,7 @@ ZUB_GUEST_FUNCTION(zub_AddWide) {
   Store<uint32_t>(base, ctx.r3.u32, ctx.r11.u32);
 }
 
-// unsigned Hash(const char* text): rotates by five and adds, up to the terminator.
+// unsigned Hash(const char* text): rotates by five and mixes a letter in, up to the terminator.
 ZUB_GUEST_FUNCTION(zub_Hash) {
   ctx.r11.u64 = ctx.r3.u64;
   ctx.r3.s64 = 0;

@@ -116,8 +116,8 @@ void SleepForAFrame() {
   be_u32* const address = Local<be_u32>();
   XexGetModuleHandle("xboxkrnl.exe", module);
   XexGetProcedureAddress(*module, "KeDelayExecutionThread", address);
-  if (*address)
-    FunctionAt<void(uint32_t, bool, be_u64*)> (*address)(1, false, Local<be_u64>(kInterval));
+  if (!*address) return;
+  FunctionAt<void(uint32_t, bool, be_u64*)> (*address)(1, false, Local<be_u64>(kInterval));
 }
 
 }  // namespace

@@ -5,7 +5,8 @@
 
 namespace sample {
 
-// There is one player at this console.
+// There is one player at this console, as the system and as the engine count them.
+inline constexpr uint32_t kUser = 0;
 inline constexpr uint32_t kLocalClient = 0;
 
 // One line of the log. The formats are the kernel's.

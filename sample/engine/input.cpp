@@ -27,7 +27,6 @@ struct Vibration {
 
 namespace {
 
-constexpr uint32_t kUser = 0;
 constexpr uint32_t kFromKeyboard = 2;
 constexpr uint16_t kReturnKey = 0x0D;
 constexpr uint16_t kKeyDown = 1;

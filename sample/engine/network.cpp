@@ -164,8 +164,9 @@ void HearGuest(const NetAddress& sender) {
   const auto is_sender = [&](const Peer& peer) { return peer.address == sender; };
   if (packet.is_farewell) return state->peers.RemoveIf(is_sender);
   Peer* guest = std::ranges::find_if(state->peers, is_sender);
-  if (guest == state->peers.end())
+  if (guest == state->peers.end()) {
     guest = state->peers.Add({.address = sender, .heard_at = state->now});
+  }
   if (!guest || !Hear(*guest)) return;
   guest->is_playing = packet.player_count != 0;
   guest->player = packet.players[0];

@@ -2,8 +2,8 @@
 
 #include <span>
 
+#include "engine/common.h"
 #include "engine/files.h"
-#include "guest/functions.h"
 
 namespace sample {
 

@@ -6,9 +6,6 @@
 
 namespace sample {
 
-// The one who is signed in.
-inline constexpr uint32_t kUser = 0;
-
 // 0 without a saved game.
 uint32_t Save_ReadBestScore();
 bool Save_WriteBestScore(uint32_t score);

@@ -130,8 +130,9 @@ void Reflect(Ball& ball, Vec3 normal) {
 void Fly(Ball& ball, float seconds) {
   ball.velocity.y -= kGravity * seconds;
   ball.position = ball.position + ball.velocity * seconds;
-  if (const std::optional<Vec3> normal = PushOut(ball.position, kBallRadius))
+  if (const std::optional<Vec3> normal = PushOut(ball.position, kBallRadius)) {
     Reflect(ball, *normal);
+  }
   if (ball.position.y < kBallRadius) {
     ball.position.y = kBallRadius;
     Reflect(ball, kUp);
@@ -172,12 +173,12 @@ void DrawOtherPlayers() {
 
 }  // namespace
 
-// Those who join start at the other side, facing the host.
+// Those who join start at the other side, and see the host past the banner's pole.
 void Game_BeginMatch() {
   *state = {};
   Dvar_SetBoolByName("r_glow", true);  // a map brings its own look
   const bool has_joined = Net_State() == NetState::kJoined;
-  state->self.position = has_joined ? kStart * -1 : kStart;
+  state->self.position = {kStart.x, 0, has_joined ? -kStart.z : +kStart.z};
   state->self.yaw = has_joined ? kHalfTurn : 0;
   CopyText(state->self.name, Live_PlayerName());
   Com_Printf("the match begins");

@@ -34,8 +34,9 @@ void WriteClearShaders(const path& shaders, ClearShaders& place) {
        {std::pair{Stage::kVertex, "clear.vs"}, {Stage::kPixel, "clear.ps"}}) {
     const std::vector<uint32_t> words = ShaderText::Assemble(shaders / name).words;
     ClearShaders::Program& program = place.programs[static_cast<int>(stage)];
-    if (words.size() > std::size(program.words))
+    if (words.size() > std::size(program.words)) {
       throw std::runtime_error("a clear shader is too long");
+    }
     program.word_count = words.size();
     std::ranges::copy(words, program.words);
   }

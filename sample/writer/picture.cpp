@@ -48,8 +48,9 @@ void EncodeBlock(const Picture& picture, Format format, uint32_t x, uint32_t y, 
     std::ranges::transform(picture.At(x + i % 4, y + i / 4), texels[i], ToByte);
   }
   stb_compress_dxt_block(block, texels[0], format == Format::kDxt5, STB_DXT_HIGHQUAL);
-  for (uint32_t i = 0; i < 1u << BlocksOf(format).size_log2; i += 2)
+  for (uint32_t i = 0; i < 1u << BlocksOf(format).size_log2; i += 2) {
     std::swap(block[i], block[i + 1]);
+  }
 }
 
 uint32_t BlocksAlong(uint32_t texels, Format format) {

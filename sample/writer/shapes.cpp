@@ -234,8 +234,9 @@ Shape MakeFigure() {
   AddTurned(shape, {}, {{0, 1.42f}, {0.2f, 1.38f}, {0.3f, 1.22f}, {0.22f, 0.8f}, {0.36f, 0}}, 16);
   AddBall(shape, kUp * 1.62f, {0.2f, 0.21f, 0.2f});
   AddBall(shape, {0, 1.65f, -0.12f}, {0.16f, 0.06f, 0.1f}, kIron);
-  for (const float side : {-0.38f, 0.38f})
+  for (const float side : {-0.38f, 0.38f}) {
     AddBall(shape, {side, 0.95f, -0.08f}, {0.09f, 0.09f, 0.09f});
+  }
   return shape;
 }
 

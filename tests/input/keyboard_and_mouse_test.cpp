@@ -5,6 +5,7 @@
 #include "console_with_input.h"
 #include "mnk/menu_layout.h"
 #include "platform/virtual_keys.h"
+#include "virtual_pad.h"
 #include "zub/input/mnk/title_bridge.h"
 
 namespace zub::input::mnk {
@@ -281,6 +282,37 @@ TEST_F(KeyboardAndMouse, TheTitleLearnsWhereTheMousePoints) {
   RawMove(180, -50);
   EXPECT_EQ(published(), std::pair(480.0f, 0.0f));
   EXPECT_THAT(host_window().cursor_moved_to.value(), FieldsAre(1080, 135));
+}
+
+TEST_F(KeyboardAndMouse, AMouseAtRestLeavesTheMenusToTheKeysAndThePad) {
+  test::VirtualPad pad;
+  const auto points = [&] {
+    SDL_PumpEvents();
+    Poll();
+    return GetMenuPointer(nullptr, nullptr, nullptr);
+  };
+  const std::function<void(bool)> other_uses[] = {
+      [&](bool on) { on ? Down(VK_DOWN) : Up(VK_DOWN); },
+      [&](bool on) { pad.Press(SDL_GAMEPAD_BUTTON_DPAD_UP, on); },
+      [&](bool on) { pad.Move(SDL_GAMEPAD_AXIS_LEFTY, on ? 30000 : 5000); },
+      [&](bool on) { SetKeyCatchers(0, on ? 0 : 0x10); },  // a match, and then a menu
+  };
+  int32_t x = 100;
+  for (const auto& use : other_uses) {
+    for (const bool clicks : {false, true}) {
+      MoveTo(++x, 100);
+      ASSERT_TRUE(points());
+      use(true);
+      EXPECT_FALSE(points());
+      use(false);
+      EXPECT_FALSE(points());
+      EXPECT_EQ(Polls(2), "..");
+      if (!clicks) continue;
+      Click(kLeft);
+      EXPECT_EQ(Polls(2), "A.");
+      EXPECT_TRUE(points());
+    }
+  }
 }
 
 TEST_F(KeyboardAndMouse, SteeringWalksToTheItemUnderThePointer) {

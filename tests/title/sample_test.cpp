@@ -4,10 +4,12 @@
 
 #include "captured_log.h"
 #include "chat_client.h"
+#include "instrumentation/instrumentation.h"
 #include "qx4_map_names.h"
 #include "qx4_mp_init.h"
 #include "zub/app/runtime.h"
 #include "zub/kernel/system_modules.h"
+#include "zub/memory/memory.h"
 #include "zub/presence/presence_client.h"
 #include "zub/system/thread.h"
 
@@ -73,6 +75,14 @@ TEST_F(TitleSample, ItsErrorsAreLogged) {
                           EndsWith(" common.cpp"), EndsWith(" the start failed: %s"),
                           "Sys_VerboseError extra value=0 the zone nowhere is missing",
                           "main leaving via setjmp result -1"));
+}
+
+TEST_F(TitleSample, ANumberInAnErrorIsNotTakenForAText) {
+  Load("");
+  PPCContext ctx{};
+  ctx.r7.u64 = 0x12345678;
+  qx4::LogSysError(ctx, runtime.memory()->virtual_membase());
+  EXPECT_EQ(Steps().back(), "Sys_VerboseError extra value=0 <null>");
 }
 
 TEST_F(TitleSample, MenusAndTheMatchShowAsActivities) {

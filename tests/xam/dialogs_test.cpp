@@ -107,6 +107,18 @@ TEST_F(Dialogs, MessageBoxesTakeTurns) {
   });
 }
 
+TEST_F(Dialogs, KeysAnswerAMessageBox) {
+  RunWithTitle([&] {
+    const uint32_t out = title.NewWords({7});
+    const auto asker = StartMessageBox(u"Question", out);
+    AwaitText("Question");
+    Press(VK_RIGHT);
+    Press(VK_RETURN);
+    title.Join(asker);
+    EXPECT_EQ(title.WordAt(out), 1);
+  });
+}
+
 TEST_F(Dialogs, KeyboardGivesWhatIsTypedUnlessItIsCancelled) {
   RunWithTitle([&] {
     const uint32_t buffer = title.NewWords(Words(5, ~0u));

@@ -4,8 +4,9 @@
 // (256 when they are not remapped, otherwise `remap_count`, but at least 1), it reads:
 //
 //   c0 to c(n-1)         the guest's constants that its part of `remaps` names
-//   vertex  c(n)         a scale, and in c(n+1) an offset, for the position: xyz * scale + w *
-//   offset pixel   c(n).x       the reference of the alpha test
+//   vertex  c(n)         a scale and
+//           c(n+1)       an offset, for the position: xyz * scale + w * offset
+//   pixel   c(n).x       the reference of the alpha test
 //           c(n+1).x     its function, from 0 (never) to 7 (always): the shader does the test
 //           c(n+2+s).xy  1 / width and 1 / height of the texture of sampler s
 //   s0 to s15            the textures of the guest's fetch constants of the same numbers

@@ -10,8 +10,9 @@ Entry FeedMouseLook(PPCContext& ctx, uint8_t* base) {
   const auto out_x = game::At<zub::be_f32>(base, ctx.r4.u32);
   const auto out_y = game::At<zub::be_f32>(base, ctx.r5.u32);
   float x, y;
-  if (!out_x || !out_y || !zub::input::mnk::ConsumeNativeMouseLookDelta(&x, &y))
+  if (!out_x || !out_y || !zub::input::mnk::ConsumeNativeMouseLookDelta(&x, &y)) {
     return Entry::kGoOn;
+  }
   *out_x = x;
   *out_y = y;
   return Entry::kReturn;

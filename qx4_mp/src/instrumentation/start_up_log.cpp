@@ -5,6 +5,7 @@
 #include "instrumentation/instrumentation.h"
 #include "platform/guest_code.h"
 #include "zub/core/log.h"
+#include "zub/memory/memory.h"
 #include "zub/net/web_client.h"
 #include "zub/system/kernel_state.h"
 
@@ -103,7 +104,11 @@ Entry LogSysError(PPCContext& ctx, uint8_t* base) {
   const platform::HostScope host;
   QX4DemoLogGuestCString("[QX4/MP demo] Sys_VerboseError file", base, ctx.r3.u32, ctx.r4.u32);
   QX4DemoLogGuestCString("[QX4/MP demo] Sys_VerboseError fmt", base, ctx.r6.u32, ctx.r5.u32);
-  QX4DemoLogGuestCString("[QX4/MP demo] Sys_VerboseError extra", base, ctx.r7.u32, 0);
+  // The format's first argument may be a number, or not be there at all.
+  const bool is_address =
+      zub::memory::Memory::Active()->AccessOfRange(ctx.r7.u32, 1) != zub::memory::PageAccess::kNone;
+  QX4DemoLogGuestCString("[QX4/MP demo] Sys_VerboseError extra", base, is_address ? ctx.r7.u32 : 0,
+                         0);
   return Entry::kGoOn;
 }
 

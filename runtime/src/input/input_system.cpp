@@ -98,6 +98,7 @@ X_RESULT InputSystem::GetState(uint32_t user, X_INPUT_STATE* state) {
   std::optional<X_INPUT_STATE> merged;
   X_RESULT failure = X_ERROR_DEVICE_NOT_CONNECTED;
   for (const auto& driver : drivers_) {
+    if (merged) driver->OnOtherPad(user, merged->gamepad);
     X_INPUT_STATE own{};
     const X_RESULT result = driver->GetState(user, &own);
     if (result == X_ERROR_SUCCESS) merged = merged ? Merge(*merged, own) : own;

@@ -29,6 +29,8 @@ class InputDriver {
   virtual X_RESULT SetState(uint32_t user, const X_INPUT_VIBRATION* vibration) = 0;
   // X_ERROR_EMPTY when nothing has happened.
   virtual X_RESULT GetKeystroke(uint32_t user, uint32_t flags, X_INPUT_KEYSTROKE* keystroke) = 0;
+  // Before GetState: what the drivers in front of this one have answered, if any has.
+  virtual void OnOtherPad(uint32_t /*user*/, const X_INPUT_GAMEPAD&) {}
 
   // On the UI thread.
   virtual void OnWindowAvailable(ui::Window*) {}

@@ -43,8 +43,9 @@ std::optional<MenuViewport> MenuViewportOf(SIZE client_size) {
   const double height = client_size.cy;
   if (FLAGS(mnk_menu_hover_game_viewport)) {
     const double aspect = std::max(0.1, FLAGS(mnk_menu_hover_viewport_aspect));
-    if (width / height > aspect)
+    if (width / height > aspect) {
       return {{(width - aspect * height) / 2, 0, aspect * height, height}};
+    }
     if (width / height < aspect) return {{0, (height - width / aspect) / 2, width, width / aspect}};
   }
   return {{0, 0, width, height}};

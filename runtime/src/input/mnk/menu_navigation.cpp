@@ -53,7 +53,8 @@ void MenuNavigation::ForgetSelection() {
 
 uint16_t MenuNavigation::Poll() {
   if (!pointer_.Track()) target_.reset();
-  if (PublishAndLeaveToDirectHover()) {
+  PublishPointer();
+  if (LeavesToDirectHover()) {
     steps_.Cancel();
     target_.reset();
     click_waits_for_steps_ = false;
@@ -65,14 +66,16 @@ uint16_t MenuNavigation::Poll() {
   return TakeButtons();
 }
 
-bool MenuNavigation::PublishAndLeaveToDirectHover() {
+void MenuNavigation::PublishPointer() const {
   if (const std::optional<MenuPoint> point = pointer_.InMenu()) {
     SetMenuPointer(static_cast<float>(point->x * kMenuWidth),
                    static_cast<float>(point->y * kMenuHeight), true);
   } else {
     ClearMenuPointer();
   }
+}
 
+bool MenuNavigation::LeavesToDirectHover() {
   uint32_t sample;
   const bool is_direct = FLAGS(mnk_menu_direct_hover) && GetMenuPointer(nullptr, nullptr, &sample);
   if (!is_direct || IsMenuDirectHoverItem(sample)) {
@@ -152,6 +155,7 @@ void MenuNavigation::Select(Item item) {
 }
 
 void MenuNavigation::OnClick() {
+  if (pointer_.TakeUp()) PublishPointer();
   pointer_.motion = {};
   click_is_held_ = false;
 

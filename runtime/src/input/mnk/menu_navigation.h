@@ -44,7 +44,8 @@ class MenuNavigation {
   };
 
   void ForgetSelection();
-  bool PublishAndLeaveToDirectHover();
+  void PublishPointer() const;
+  bool LeavesToDirectHover();
   void Steer();
   void StepByHorizontalMotion();
   void StepByVerticalMotion();

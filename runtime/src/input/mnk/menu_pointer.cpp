@@ -27,11 +27,13 @@ bool MenuPointer::Track() {
 }
 
 std::optional<MenuPoint> MenuPointer::InMenu() const {
-  return position_ ? MapPointerToMenuViewport(cursor_.client_size(), *position_) : std::nullopt;
+  if (!position_ || is_aside_) return std::nullopt;
+  return MapPointerToMenuViewport(cursor_.client_size(), *position_);
 }
 
 // Rows follow either the position or the motion.
 void MenuPointer::AddMotion(POINT moved) {
+  if (moved.x || moved.y) TakeUp();
   motion.x += moved.x;
   if (!FLAGS(mnk_menu_hover_nav)) motion.y += moved.y;
 }

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <optional>
+#include <utility>
 
 #include "mnk/host_cursor.h"
 #include "mnk/menu_layout.h"
@@ -20,6 +21,12 @@ class MenuPointer {
   void MoveVirtualCursor(POINT counts);
   // Once for each poll. False when the cursor is outside the window.
   bool Track();
+
+  // It points at nothing until it moves or clicks again. Where the mouse happens to lie would
+  // otherwise take the selection back from the keys and the pad in every frame.
+  void PutAside() { is_aside_ = true; }
+  // False when it was not put aside.
+  bool TakeUp() { return std::exchange(is_aside_, false); }
 
   // None beside the menus.
   std::optional<MenuPoint> InMenu() const;
@@ -42,6 +49,7 @@ class MenuPointer {
   HostCursor& cursor_;
   std::optional<POINT> position_;
   std::optional<VirtualCursor> virtual_cursor_;
+  bool is_aside_ = false;
 };
 
 }  // namespace zub::input::mnk

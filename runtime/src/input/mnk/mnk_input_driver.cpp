@@ -1,5 +1,7 @@
 #include "mnk/mnk_input_driver.h"
 
+#include <algorithm>
+#include <cstdlib>
 #include <utility>
 
 #include "guest_records.h"
@@ -17,6 +19,7 @@ using Button = ui::MouseEvent::Button;
 
 constexpr uint64_t kZOrder = 0;  // below the overlays
 constexpr size_t kMaxKeystrokes = 256;
+constexpr int kClearTilt = INT16_MAX / 3;  // more than a worn stick has by itself
 
 bool IsOurs(uint32_t user) { return user == static_cast<uint32_t>(FLAGS(mnk_user_index)); }
 bool IsOurPad(uint32_t user) { return IsOurs(user) && FLAGS(mnk_mode); }
@@ -96,10 +99,18 @@ X_RESULT MnkInputDriver::GetState(uint32_t user, X_INPUT_STATE* state) {
   return FLAGS(mnk_mode) ? X_ERROR_SUCCESS : X_ERROR_DEVICE_NOT_CONNECTED;
 }
 
+void MnkInputDriver::OnOtherPad(uint32_t user, const X_INPUT_GAMEPAD& pad) {
+  const bool is_tilted = std::max(std::abs(pad.thumb_lx), std::abs(pad.thumb_ly)) > kClearTilt;
+  if (!IsOurs(user) || !(pad.buttons || is_tilted)) return;
+  const std::lock_guard lock(state_mutex_);
+  menu_.pointer().PutAside();
+}
+
 XINPUT_GAMEPAD MnkInputDriver::PollMenu() { return {.wButtons = menu_.Poll()}; }
 
 XINPUT_GAMEPAD MnkInputDriver::PollMouseLook() {
   menu_.ResetMenuNavigation();
+  menu_.pointer().PutAside();  // the next menu finds it in the middle, where nobody has put it
   const POINT motion = std::exchange(look_motion_, {});
   const Stick look = !FLAGS(mnk_raw_mouse)          ? DirectStick(motion)
                      : FLAGS(mnk_native_mouse_look) ? Stick{}
@@ -142,10 +153,12 @@ void MnkInputDriver::OnKeyDown(ui::KeyEvent& event) {
   if (mouse_look_engaged_) return;
   const bool changes_menu =
       keys_.IsBound(key, Control::kA, Control::kB, Control::kStart, Control::kBack);
+  const bool navigates = keys_.IsBound(key, Control::kDpadUp, Control::kDpadDown,
+                                       Control::kDpadLeft, Control::kDpadRight);
+  if (navigates) menu_.pointer().PutAside();
   if (changes_menu && !event.previously_down) {
     menu_.OnMenuTransition();
-  } else if (changes_menu || keys_.IsBound(key, Control::kDpadUp, Control::kDpadDown,
-                                           Control::kDpadLeft, Control::kDpadRight)) {
+  } else if (changes_menu || navigates) {
     menu_.CancelSteering();
   }
 }

@@ -31,6 +31,7 @@ class MnkInputDriver final : public InputDriver,
   X_RESULT GetState(uint32_t user, X_INPUT_STATE* state) override;
   X_RESULT SetState(uint32_t user, const X_INPUT_VIBRATION* vibration) override;
   X_RESULT GetKeystroke(uint32_t user, uint32_t flags, X_INPUT_KEYSTROKE* keystroke) override;
+  void OnOtherPad(uint32_t user, const X_INPUT_GAMEPAD& pad) override;
   void OnWindowAvailable(ui::Window* window) override;
   void SetOverlayOpen(bool open) override;
 

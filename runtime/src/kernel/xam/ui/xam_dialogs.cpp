@@ -79,7 +79,12 @@ MessageBoxDialog::MessageBoxDialog(ui::ImGuiDrawer* drawer, const Request& reque
 
 bool MessageBoxDialog::DrawContents(bool is_first_frame) {
   if (!text_.empty()) ImGui::TextUnformatted(text_.c_str());
-  if (is_first_frame) ImGui::SetKeyboardFocusHere();
+  if (is_first_frame) {
+    // Only while the box is open: under other overlays the arrows and the space bar are the game's.
+    ImGui::GetIO().ConfigFlags |= ImGuiConfigFlags_NavEnableKeyboard;
+    ImGui::SetKeyboardFocusHere();
+    ImGui::SetNavCursorVisible(true);
+  }
   bool is_pressed = false;
   for (uint32_t i = 0; i < buttons_.size(); ++i) {
     if (ImGui::Button(Label(buttons_[i], i).c_str())) {
@@ -91,6 +96,11 @@ bool MessageBoxDialog::DrawContents(bool is_first_frame) {
   ImGui::Spacing();
   ImGui::Spacing();
   return is_pressed;
+}
+
+void MessageBoxDialog::OnDismissed() {
+  ImGui::GetIO().ConfigFlags &= ~ImGuiConfigFlags_NavEnableKeyboard;
+  close_callback_(chosen_button_);
 }
 
 KeyboardInputDialog::KeyboardInputDialog(ui::ImGuiDrawer* drawer, const Request& request,

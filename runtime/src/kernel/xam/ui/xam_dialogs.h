@@ -47,7 +47,7 @@ class MessageBoxDialog final : public XamDialog {
 
  private:
   bool DrawContents(bool is_first_frame) override;
-  void OnDismissed() override { close_callback_(chosen_button_); }
+  void OnDismissed() override;
 
   const std::string text_;
   const std::vector<std::string> buttons_;
