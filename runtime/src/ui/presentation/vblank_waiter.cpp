@@ -24,7 +24,7 @@ ComPtr<IDXGIOutput> FindDxgiOutputForMonitor(IDXGIFactory1& factory, HMONITOR mo
 
 }  // namespace
 
-VBlankWaiter::VBlankWaiter() : thread_(&VBlankWaiter::CountBlanks, this) {}
+VBlankWaiter::VBlankWaiter() : thread_(&VBlankWaiter::VBlankWaiterThread, this) {}
 
 VBlankWaiter::~VBlankWaiter() {
   {
@@ -59,7 +59,7 @@ void VBlankWaiter::SkipNextWait() {
   skip_next_wait_ = true;
 }
 
-void VBlankWaiter::WaitBeforePaint() {
+void VBlankWaiter::WaitForVBlankBeforeUIPaint() {
   std::unique_lock lock(mutex_);
   if (!enabled_) return;
   const uint64_t blank_at_entry = blank_;
@@ -73,7 +73,7 @@ void VBlankWaiter::WaitBeforePaint() {
   }
 }
 
-void VBlankWaiter::CountBlanks() {
+void VBlankWaiter::VBlankWaiterThread() {
   std::unique_lock lock(mutex_);
   while (true) {
     wake_thread_.wait(lock, [this] { return shutdown_ || IsCountingLocked(); });

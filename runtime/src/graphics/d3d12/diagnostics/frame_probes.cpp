@@ -260,7 +260,7 @@ void FrameProbes::CountResolve(bool succeeded, uint32_t address, uint32_t length
       length == kFrontBufferLength && (address == kFrontBufferA || address == kFrontBufferB);
 }
 
-void FrameProbes::LogResolveReadbackSamples(uint32_t address, std::span<const uint32_t> words) {
+void FrameProbes::Qx4LogResolveReadbackSamples(uint32_t address, std::span<const uint32_t> words) {
   constexpr uint64_t kDrawsOfAScene = 1000;  // menus have fewer
   const auto* target = std::ranges::find(kTitleTargets, address & xenos::kPhysicalAddressMask,
                                          &TitleTarget::address);

@@ -109,7 +109,7 @@ class FrameProbes {
 
   void CountResolve(bool succeeded, uint32_t address, uint32_t length);
   // Of what a resolve hands back to the guest.
-  void LogResolveReadbackSamples(uint32_t address, std::span<const uint32_t> words);
+  void Qx4LogResolveReadbackSamples(uint32_t address, std::span<const uint32_t> words);
 
   // The swap's index.
   uint64_t CountSwap() { return ++swaps_; }

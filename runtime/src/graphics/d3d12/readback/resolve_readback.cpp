@@ -130,7 +130,7 @@ bool ResolveReadback::CopyDownscaled(uint32_t address, uint32_t length,
 }
 
 void ResolveReadback::Deliver(uint32_t address, uint32_t length, const ReadbackBuffer& buffer) {
-  probes_.LogResolveReadbackSamples(
+  probes_.Qx4LogResolveReadbackSamples(
       address, {reinterpret_cast<const uint32_t*>(buffer.data), length / sizeof(uint32_t)});
   DeliverToGuest(memory_, address, buffer.data, length);
 }

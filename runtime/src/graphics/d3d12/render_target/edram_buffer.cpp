@@ -32,15 +32,15 @@ bool EdramBuffer::Initialize() {
   return true;
 }
 
-void EdramBuffer::SetState(D3D12_RESOURCE_STATES state) {
+void EdramBuffer::SetEdramBufferState(D3D12_RESOURCE_STATES state) {
   if (buffer_.UseAs(state, context_.recorder())) writes_ = Writes::kNone;
 }
 
-void EdramBuffer::MarkModified(Writes writes) {
+void EdramBuffer::MarkEdramBufferModified(Writes writes) {
   if (buffer_.is_unordered_access()) writes_ = std::max(writes_, writes);
 }
 
-bool EdramBuffer::CommitUavWrites(Writes least) {
+bool EdramBuffer::CommitEdramBufferUavWrites(Writes least) {
   if (writes_ < least) return false;
   context_.recorder().QueueUavBarrier(resource());
   writes_ = Writes::kNone;

@@ -34,10 +34,10 @@ class EdramBuffer {
   }
 
   // Queues a transition, if one is needed.
-  void SetState(D3D12_RESOURCE_STATES state);
-  void MarkModified(Writes writes);
+  void SetEdramBufferState(D3D12_RESOURCE_STATES state);
+  void MarkEdramBufferModified(Writes writes);
   // Queues a barrier, and says so, if there were at least such writes.
-  bool CommitUavWrites(Writes least);
+  bool CommitEdramBufferUavWrites(Writes least);
   // Submissions are in order anyway. True if there were any.
   bool ForgetWrites();
 

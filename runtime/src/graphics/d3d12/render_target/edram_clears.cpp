@@ -46,10 +46,10 @@ bool EdramClears::Clear(const draw_util::ResolveInfo& info) {
   views_.Add(edram_.TypedUav(kElementSizeLog2));
   if (!views_.MakeVisible()) return false;
 
-  edram_.SetState(D3D12_RESOURCE_STATE_UNORDERED_ACCESS);
+  edram_.SetEdramBufferState(D3D12_RESOURCE_STATE_UNORDERED_ACCESS);
   if (info.clears_depth()) Fill(info, info.depth_edram, {info.depth_clear, info.depth_clear});
   if (info.clears_color()) Fill(info, info.color_edram, {info.color_clear, info.color_clear_low});
-  edram_.MarkModified(EdramBuffer::Writes::kCompute);
+  edram_.MarkEdramBufferModified(EdramBuffer::Writes::kCompute);
   return true;
 }
 

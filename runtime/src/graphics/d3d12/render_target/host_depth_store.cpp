@@ -71,7 +71,7 @@ bool HostDepthStore::Begin(D3D12RenderTarget& source) {
   views_.Add(EdramView());
   if (!views_.MakeVisible()) return false;
 
-  edram_.SetState(D3D12_RESOURCE_STATE_UNORDERED_ACCESS);
+  edram_.SetEdramBufferState(D3D12_RESOURCE_STATE_UNORDERED_ACCESS);
   source.SetState(D3D12_RESOURCE_STATE_NON_PIXEL_SHADER_RESOURCE);
   return true;
 }
@@ -87,7 +87,7 @@ void HostDepthStore::StoreRect(const D3D12RenderTarget& source, const PixelRect&
   passes_[static_cast<uint32_t>(key.msaa)].Dispatch(context_.recorder(), constants,
                                                     {views_[source.srv()], views_[EdramView()]},
                                                     groups_x, groups_y);
-  edram_.MarkModified(EdramBuffer::Writes::kCompute);
+  edram_.MarkEdramBufferModified(EdramBuffer::Writes::kCompute);
 }
 
 }  // namespace zub::graphics::d3d12

@@ -116,7 +116,7 @@ auto HostRenderTargets::MakeSrv(ID3D12Resource* resource, DXGI_FORMAT format, bo
   return view;
 }
 
-void HostRenderTargets::Bind(const RenderTargetCache::Slots& targets) {
+void HostRenderTargets::BindHostRenderTargets(const RenderTargetCache::Slots& targets) {
   for (RenderTargetCache::RenderTarget* target : targets) {
     if (target) D3D12RenderTarget::From(target).SetWritable();
   }

@@ -59,7 +59,7 @@ class HostRenderTargets {
   std::unique_ptr<D3D12RenderTarget> Create(RenderTargetKey key, uint32_t height);
 
   // For the guest's draws.
-  void Bind(const RenderTargetCache::Slots& targets);
+  void BindHostRenderTargets(const RenderTargetCache::Slots& targets);
   // For the cache's own.
   void BindForTransfer(const D3D12RenderTarget& target);
   void ForgetBinding() { bound_.reset(); }

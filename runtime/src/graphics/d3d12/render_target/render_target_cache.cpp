@@ -160,24 +160,25 @@ bool D3D12RenderTargetCache::Update(bool is_rasterization_done,
                                     uint32_t normalized_color_mask, const Shader& vertex_shader) {
   // Before the draw takes its tiles, which the next one has to find taken.
   const bool is_interlocked = path_ == RenderTargetPath::kRov;
-  if (is_interlocked && parts_->edram.CommitUavWrites(Writes::kCompute)) ResetTileOwnership();
+  if (is_interlocked && parts_->edram.CommitEdramBufferUavWrites(Writes::kCompute))
+    ResetTileOwnership();
 
   if (!RenderTargetCache::Update(is_rasterization_done, normalized_depth_control,
                                  normalized_color_mask, vertex_shader)) {
     return false;
   }
   if (is_interlocked) {
-    parts_->edram.SetState(D3D12_RESOURCE_STATE_UNORDERED_ACCESS);
-    parts_->edram.MarkModified(Writes::kInterlocked);
+    parts_->edram.SetEdramBufferState(D3D12_RESOURCE_STATE_UNORDERED_ACCESS);
+    parts_->edram.MarkEdramBufferModified(Writes::kInterlocked);
     return true;
   }
   if (!parts_->transfers.ExecuteOwnershipTransfers(last_used(), {})) return false;
-  parts_->targets.Bind(bound());
+  parts_->targets.BindHostRenderTargets(bound());
   return true;
 }
 
 void D3D12RenderTargetCache::RequestInterlockBarrier() {
-  if (parts_->edram.CommitUavWrites(Writes::kInterlocked)) ResetTileOwnership();
+  if (parts_->edram.CommitEdramBufferUavWrites(Writes::kInterlocked)) ResetTileOwnership();
 }
 
 xenos::ColorTargetFormat D3D12RenderTargetCache::GammaRenderTargetResourceFormat() const {

@@ -73,7 +73,7 @@ bool ResolveCopies::Copy(const draw_util::ResolveInfo& info,
       PrepareViews(draw_util::kResolveCopyShaderInfo[shader], shared_memory, texture_cache);
   if (!views) return false;
 
-  edram_.SetState(D3D12_RESOURCE_STATE_NON_PIXEL_SHADER_RESOURCE);
+  edram_.SetEdramBufferState(D3D12_RESOURCE_STATE_NON_PIXEL_SHADER_RESOURCE);
   const auto constants = std::bit_cast<Constants>(copy.constants);
   passes_[shader].Dispatch(context_.recorder(), std::span(constants).first(constant_count()),
                            {views->destination, views->source}, copy.group_count_x,

@@ -44,7 +44,7 @@ bool D3D12RenderTargetCache::InitializeTraceSubmitDownloads() {
     ZUB_ERROR(Gpu, "D3D12RenderTargetCache: Failed to dump host render targets for trace");
     return false;
   }
-  parts_->edram.SetState(D3D12_RESOURCE_STATE_COPY_SOURCE);
+  parts_->edram.SetEdramBufferState(D3D12_RESOURCE_STATE_COPY_SOURCE);
   command_processor_.recorder().FlushQueuedBarriers();
   parts_->context.list().CopyBufferRegion(download.Get(), 0, parts_->edram.resource(), 0,
                                           kEdramSizeBytes);
@@ -75,7 +75,7 @@ void D3D12RenderTargetCache::RestoreEdramSnapshot(const void* snapshot) {
 
   if (path_ == RenderTargetPath::kRov) {
     std::memcpy(upload.data, snapshot, kEdramSizeBytes);
-    parts_->edram.SetState(D3D12_RESOURCE_STATE_COPY_DEST);
+    parts_->edram.SetEdramBufferState(D3D12_RESOURCE_STATE_COPY_DEST);
     command_processor_.recorder().FlushQueuedBarriers();
     list.CopyBufferRegion(parts_->edram.resource(), 0, upload.buffer, upload.offset,
                           kEdramSizeBytes);

@@ -77,7 +77,7 @@ bool OwnershipTransfers::ExecuteOwnershipTransfers(std::span<const Destination> 
 
   const bool reads_buffer = host_depth_store_.Store(destinations.front(), clear.rect);
   QueueTransitions(destinations, clears);
-  if (reads_buffer) edram_.SetState(D3D12_RESOURCE_STATE_PIXEL_SHADER_RESOURCE);
+  if (reads_buffer) edram_.SetEdramBufferState(D3D12_RESOURCE_STATE_PIXEL_SHADER_RESOURCE);
   if (!MakeSourcesVisible(destinations)) {
     ZUB_ERROR(Gpu,
               "D3D12RenderTargetCache: Failed to get the descriptors for render target ownership "
