@@ -1,14 +1,15 @@
 // The guest thread's time for 2,000 draws through the title's own renderer, from the library's
 // calls to the end of the presentation. With the worker, the time of the calls is that of recording
-// alone. The yardstick is bench/draws.cpp, which sends the same draws to the Direct3D 12 back end.
+// alone; without it, it includes the driver's recording. The yardstick is `with_replay` of the
+// indexed frames in bench/draws.cpp, which sends the same draws to the Direct3D 12 back end.
 
 #include <benchmark/benchmark.h>
-#include <time.h>
 
 #include <vector>
 
 #include "d3d9/renderer/flags.h"
 #include "graphics/library_scene.h"
+#include "thread_time.h"
 
 namespace zub::test {
 namespace {
@@ -16,12 +17,6 @@ namespace {
 constexpr uint32_t kDraws = 2000;
 constexpr uint32_t kTextures = 16;
 constexpr uint32_t kVertexBuffers = 64;
-
-double ThreadSeconds() {
-  timespec now;
-  clock_gettime(CLOCK_THREAD_CPUTIME_ID, &now);
-  return now.tv_sec + now.tv_nsec * 1e-9;
-}
 
 // A process has one renderer, once.
 struct BusyScene : LibraryScene {

@@ -1,10 +1,10 @@
 // The command thread's time for the guest's draws, from the packets to the end of the submission,
 // and the loading of stored shaders. The yardstick is the same packets for a surface without a
-// pitch, whose draws are skipped at once.
+// pitch, whose draws are skipped at once. `with_replay` adds the thread that records them for the
+// driver.
 
 #include <benchmark/benchmark.h>
 #include <fmt/format.h>
-#include <time.h>
 
 #include <cstdio>
 #include <cstdlib>
@@ -13,6 +13,7 @@
 
 #include "captured_log.h"
 #include "graphics/guest_scene.h"
+#include "thread_time.h"
 #include "zub/core/flags.h"
 
 namespace {
@@ -35,12 +36,6 @@ namespace {
 constexpr uint32_t kDraws = 2000;
 constexpr uint32_t kTextures = 16;
 
-double ThreadSeconds() {
-  timespec now;
-  clock_gettime(CLOCK_THREAD_CPUTIME_ID, &now);
-  return now.tv_sec + now.tv_nsec * 1e-9;
-}
-
 GuestTexture TextureNumber(uint32_t number) {
   return {.base = 0x01000000 + number % kTextures * 0x1000};
 }
@@ -48,7 +43,9 @@ GuestTexture TextureNumber(uint32_t number) {
 enum class Change { kNothing, kEverything, kSkipped };
 
 // With every draw change a matrix, a colour, two textures, the vertex buffer and the blending.
-void AddDraws(GuestScene& scene, Change change) {
+void AddDraws(GuestScene& scene, Change change, bool indexed) {
+  constexpr std::array<be_u16, 6> kQuad = {0, 1, 2, 2, 1, 3};
+  scene.Write(GuestScene::kIndices, kQuad);
   scene.Set(reg::SurfaceInfo{.pitch = change == Change::kSkipped ? 0u : 80u});
   for (uint32_t i = 0; i < kDraws; ++i) {
     if (i == 0 || change != Change::kNothing) {
@@ -59,11 +56,15 @@ void AddDraws(GuestScene& scene, Change change) {
       scene.SetVertexBuffer(95, GuestScene::kVertices + i % 64 * 0x1000, 0x1000);
       scene.SetBlending(xenos::BlendFactor::kOne, xenos::BlendFactor{i / 8 % 2});
     }
-    scene.Draw(xenos::PrimitiveType::kTriangleList, 3);
+    if (indexed) {
+      scene.DrawWrittenIndices(xenos::PrimitiveType::kTriangleList, sizeof kQuad[0], kQuad.size());
+    } else {
+      scene.Draw(xenos::PrimitiveType::kTriangleList, 3);
+    }
   }
 }
 
-void Frame(benchmark::State& state, Change change, bool bindless) {
+void Frame(benchmark::State& state, Change change, bool bindless, bool indexed = false) {
   cvar::SetFlagByName("d3d12_bindless", bindless ? "true" : "false");
   cvar::SetFlagByName("async_shader_compilation", "false");
   GuestScene scene;
@@ -91,7 +92,7 @@ void Frame(benchmark::State& state, Change change, bool bindless) {
       exece
         mad oC0, r0, c0, r1)");
   scene.Execute();
-  AddDraws(scene, change);
+  AddDraws(scene, change, indexed);
   const auto words = static_cast<uint32_t>(scene.packets.size());
   scene.Execute();
 
@@ -108,10 +109,18 @@ void Frame(benchmark::State& state, Change change, bool bindless) {
     allocated = allocations - allocated_before;
   };
   for (int i = 0; i < 4; ++i) scene.Run(frame);
+  const auto replay_seconds = [&] {
+    scene.Run([&] { processor.AwaitAllSubmissions(); });
+    return SecondsOfThreads("Graphics replay");
+  };
+  double all_seconds = -replay_seconds();
   for (auto _ : state) {
     scene.Run(frame);
     state.SetIterationTime(seconds);
+    all_seconds += seconds;
   }
+  all_seconds += replay_seconds();
+  state.counters["with_replay"] = {all_seconds / kDraws, benchmark::Counter::kAvgIterations};
   state.counters["per_draw"] = {
       kDraws, benchmark::Counter::kIsIterationInvariantRate | benchmark::Counter::kInvert};
   state.counters["allocations_in_frame"] = static_cast<double>(allocated);
@@ -125,6 +134,8 @@ BENCHMARK_CAPTURE(Frame, unchanged_bound, Change::kNothing, false)->Apply(FrameS
 BENCHMARK_CAPTURE(Frame, unchanged_bindless, Change::kNothing, true)->Apply(FrameSettings);
 BENCHMARK_CAPTURE(Frame, changing_bound, Change::kEverything, false)->Apply(FrameSettings);
 BENCHMARK_CAPTURE(Frame, changing_bindless, Change::kEverything, true)->Apply(FrameSettings);
+BENCHMARK_CAPTURE(Frame, unchanged_indexed, Change::kNothing, true, true)->Apply(FrameSettings);
+BENCHMARK_CAPTURE(Frame, changing_indexed, Change::kEverything, true, true)->Apply(FrameSettings);
 
 // Pixel shaders of two fetches and sixty operations, each with a pipeline.
 void LoadStoredShaders(benchmark::State& state) {

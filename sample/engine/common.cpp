@@ -1,6 +1,7 @@
 #include "engine/common.h"
 
 #include <string_view>
+#include <utility>
 
 #include "engine/client.h"
 #include "engine/dvars.h"
@@ -8,6 +9,7 @@
 #include "engine/menus.h"
 #include "engine/network.h"
 #include "engine/renderer.h"
+#include "engine/screenshot.h"
 #include "engine/sound.h"
 #include "engine/system.h"
 #include "engine/zones.h"
@@ -26,8 +28,10 @@ struct State {
   JumpBuffer init_jump;
   bool is_initializing;
   bool is_quitting;
+  bool wants_screenshot;
   char error[256];
   char command_line[1024];
+  Ptr<char> waiting_commands;
 
   be_u64 ticks_per_second;
   be_u64 start_ticks;
@@ -50,20 +54,24 @@ const char* TakeWord(char*& line) {
   return word;
 }
 
-// "+set name value", "+quit" and the game's own commands, in their order.
-void RunCommands(const char* command_line) {
-  CopyText(state->command_line, command_line);
-  for (char* line = state->command_line; *line;) {
+// The engine's commands and the game's own, in their order, up to the next "+wait".
+void RunCommands() {
+  char* line = state->waiting_commands;
+  while (*line) {
     const std::string_view word = TakeWord(line);
+    if (word == "+wait") break;
     if (word == "+set") {
       const char* const name = TakeWord(line);
       Dvar_SetCommand(name, TakeWord(line));
     } else if (word == "+quit") {
       state->is_quitting = true;
+    } else if (word == "+screenshot") {
+      state->wants_screenshot = true;
     } else if (word.starts_with('+') && !Game_Command(word.data() + 1)) {
       Com_Printf("there is no command %s", word.data());
     }
   }
+  state->waiting_commands = line;
 }
 
 void Initialize(const char* command_line) {
@@ -86,7 +94,9 @@ void Initialize(const char* command_line) {
   CL_Init();
   Game_Init();
   R_StartCommandBufferWorker();
-  RunCommands(command_line);
+  CopyText(state->command_line, command_line);
+  state->waiting_commands = state->command_line;
+  RunCommands();
   state->frame_ticks = zub::guest::ReadTimeBase();
 }
 
@@ -168,9 +178,11 @@ void Com_Frame_body() {
   R_BeginFrame();
   CG_DrawActive(kLocalClient);
   Menu_PaintAll(UI_Context(), CL_IsInMatch());
+  if (std::exchange(state->wants_screenshot, false)) R_SaveScreenshot();
   R_EndFrame();
   if (!R_Device()->ring.has_gpu()) SleepForAFrame();
   if (state->is_quitting) Com_Quit_f();
+  RunCommands();
 }
 
 void Com_Quit_f_body() {

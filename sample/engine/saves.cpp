@@ -19,6 +19,8 @@ namespace {
 
 constexpr char kRoot[] = "save";
 constexpr char kScorePath[] = "save:\\best.dat";
+constexpr char kScreenshotPath[] = "save:\\screenshot.ppm";
+constexpr char kScreenshotSave[] = "screenshot";
 constexpr uint32_t kHardDisk = 1;
 constexpr uint32_t kSavedGame = 1;
 constexpr uint32_t kCreateAlways = 2;
@@ -41,6 +43,22 @@ bool Open(const Content& save, uint32_t creation) {
   return XamContentCreate(kUser, kRoot, &save, creation, nullptr, nullptr, nullptr) == 0;
 }
 
+bool IsNamed(const Content& save, const char* file_name) {
+  return std::strncmp(save.file_name, file_name, sizeof(save.file_name)) == 0;
+}
+
+Content* NewSave(const char* display_name) {
+  Content* const save = Local<Content>({.device = kHardDisk, .type = kSavedGame});
+  CopyText(save->display_name, display_name);
+  return save;
+}
+
+bool Write(const Content& save, const char* path, const void* bytes, uint32_t size) {
+  if (!Open(save, kCreateAlways)) return false;
+  const bool is_written = FS_Write(path, bytes, size);
+  return XamContentClose(kRoot, nullptr) == 0 && is_written;
+}
+
 }  // namespace
 
 uint32_t Save_ReadBestScore() {
@@ -55,19 +73,22 @@ uint32_t Save_ReadBestScore() {
 }
 
 bool Save_WriteBestScore(uint32_t score) {
-  Content* const save = Local<Content>({.device = kHardDisk, .type = kSavedGame});
-  CopyText(save->display_name, "Best score");
+  Content* const save = NewSave("Best score");
   _snprintf(save->file_name, sizeof(save->file_name) - 1, "score_%u", score);
-  if (!Open(*save, kCreateAlways)) return false;
-  const bool is_written = FS_Write(kScorePath, Local<be_u32>(score), sizeof(be_u32));
-  if (XamContentClose(kRoot, nullptr) != 0 || !is_written) return false;
+  if (!Write(*save, kScorePath, Local<be_u32>(score), sizeof(be_u32))) return false;
 
   for (const Content& other : ListSaves()) {
-    if (std::strncmp(other.file_name, save->file_name, sizeof(save->file_name)) != 0) {
+    if (!IsNamed(other, save->file_name) && !IsNamed(other, kScreenshotSave)) {
       XamContentDelete(kUser, &other, nullptr);
     }
   }
   return true;
+}
+
+bool Save_WriteScreenshot(const void* bytes, uint32_t size) {
+  Content* const save = NewSave("Screenshot");
+  CopyText(save->file_name, kScreenshotSave);
+  return Write(*save, kScreenshotPath, bytes, size);
 }
 
 }  // namespace sample

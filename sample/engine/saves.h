@@ -1,5 +1,5 @@
-// The best score, as a saved game of the user's. Each new one is a package of its own, and the
-// older ones go once it is whole.
+// The user's saved games. Each new best score is a package of its own, and the older ones go once
+// it is whole.
 #pragma once
 
 #include <cstdint>
@@ -9,5 +9,7 @@ namespace sample {
 // 0 without a saved game.
 uint32_t Save_ReadBestScore();
 bool Save_WriteBestScore(uint32_t score);
+// In place of the last one.
+bool Save_WriteScreenshot(const void* bytes, uint32_t size);
 
 }  // namespace sample

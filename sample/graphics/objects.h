@@ -33,12 +33,26 @@ struct IndexBuffer {
 };
 static_assert(offsetof(IndexBuffer, address) == 24);
 
+inline constexpr uint32_t kTileSide = 32;  // of a texture, in blocks
+
+// In bytes, of the block at x, y. The pitch is in blocks too.
+constexpr uint32_t TiledOffset(uint32_t x, uint32_t y, uint32_t pitch, uint32_t size_log2) {
+  const uint32_t tile = (pitch / kTileSide * (y / kTileSide) + x / kTileSide) << (size_log2 + 7);
+  const uint32_t within = ((x & 7) + ((y & 0xE) << 2)) << size_log2;
+  const uint32_t mixed = tile + ((within & ~0xF) << 1) + ((y & 1) << 4) + (within & 0xF);
+  return ((mixed & ~0x1FF) << 3) + ((mixed & 0x1C0) << 2) + (mixed & 0x3F) + ((y & 0x10) << 7) +
+         (((x >> 3) + ((y >> 2) & 2)) % 4 << 6);
+}
+
 struct Texture {
   uint32_t width() const { return fetch.size.value().last_x + 1; }
   uint32_t height() const { return fetch.size.value().last_y + 1; }
   uint32_t pitch() const { return fetch.layout.value().pitch_in_32s * 32; }
   Format format() const { return fetch.base.value().format; }
   uint32_t address() const { return fetch.base.value().page * TextureFetch::kPageSize; }
+  bool swaps_red_and_blue() const {
+    return fetch.sampling.value().swizzle == TextureFetch::kSwizzleZyxw;
+  }
 
   be_u32 unused[7];
   TextureFetch fetch;
@@ -52,34 +66,34 @@ struct TextureDescription {
   Addressing addressing = Addressing::kClamp;
   Filtering filtering = Filtering::kLinear;
   bool is_tiled = true;
+  // Texels of 8888 are the words 0xAARRGGBB, or without the swap 0xAABBGGRR.
+  bool swaps_red_and_blue = format == Format::k8888;
   uint32_t address = 0;
   uint32_t last_level = 0;
   uint32_t mip_address = 0;  // the small levels are packed into one tile
 };
 
-// Texels of 8888 are the words 0xAARRGGBB.
 inline Texture MakeTexture(const TextureDescription& texture) {
   using Fetch = TextureFetch;
   const bool has_blocks = texture.format == Format::kDxt1 || texture.format == Format::kDxt5;
   const bool has_mips = texture.last_level != 0;
   const uint32_t pitch = AlignUp(texture.width, has_blocks ? 128 : 32);
-  return {
-      .fetch = {
-          Fetch::Layout{Fetch::kType, texture.addressing, texture.addressing, pitch / 32,
-                        texture.is_tiled},
-          Fetch::Base{texture.format, has_blocks ? kSwapInHalves : kSwapInWords,
-                      texture.address / Fetch::kPageSize},
-          Fetch::Size{texture.width - 1, texture.height - 1},
-          Fetch::Sampling{.swizzle = texture.format == Format::k8888 ? Fetch::kSwizzleZyxw
-                                                                     : Fetch::kSwizzleXyzw,
-                          .magnify = texture.filtering,
-                          .minify = texture.filtering,
-                          .between_levels = has_mips ? Filtering::kLinear : Filtering::kBaseLevel},
-          Fetch::Levels{.last = texture.last_level},
-          Fetch::Mips{.dimension = Fetch::kFlat,
-                      .are_packed = has_mips,
-                      .page = texture.mip_address / Fetch::kPageSize},
-      }};
+  return {.fetch = {
+              Fetch::Layout{Fetch::kType, texture.addressing, texture.addressing, pitch / 32,
+                            texture.is_tiled},
+              Fetch::Base{texture.format, has_blocks ? kSwapInHalves : kSwapInWords,
+                          texture.address / Fetch::kPageSize},
+              Fetch::Size{texture.width - 1, texture.height - 1},
+              Fetch::Sampling{
+                  .swizzle = texture.swaps_red_and_blue ? Fetch::kSwizzleZyxw : Fetch::kSwizzleXyzw,
+                  .magnify = texture.filtering,
+                  .minify = texture.filtering,
+                  .between_levels = has_mips ? Filtering::kLinear : Filtering::kBaseLevel},
+              Fetch::Levels{.last = texture.last_level},
+              Fetch::Mips{.dimension = Fetch::kFlat,
+                          .are_packed = has_mips,
+                          .page = texture.mip_address / Fetch::kPageSize},
+          }};
 }
 
 // A window onto the EDRAM, which has 2048 tiles of 80 x 16 samples.

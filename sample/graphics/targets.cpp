@@ -112,7 +112,7 @@ void D3DDevice_Resolve_body(Device* device, uint32_t flags, const PixelRect* rec
                              .converts = is_color},
       .address = texture->address() + OffsetOfTile(texture, to.x - area.left, to.y - area.top),
       .pitch_and_height = Corner{texture->pitch(), texture->height()},
-      .info = CopyTargetInfo{kSwapInWords, texture->format(), is_color},
+      .info = CopyTargetInfo{kSwapInWords, texture->format(), texture->swaps_red_and_blue()},
       .clear_depth = ToFixed(clear_depth, 0xFFFFFF) << 8 | (clear_stencil & 0xFF),
       .clear_color = clear_color ? PackColor(*clear_color) : 0};
   D3DDevice_Flush(device);

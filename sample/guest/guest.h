@@ -77,6 +77,7 @@ enum class Owner : uint32_t {
   kEffects,
   kDrawing,
   kImageCache,
+  kScreenshot,
   kSound,
   kSystem,
   kNetwork,

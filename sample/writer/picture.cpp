@@ -12,7 +12,6 @@
 namespace sample::writer {
 namespace {
 
-constexpr uint32_t kTileSide = 32;  // in blocks
 // The levels from this size down share one tile.
 constexpr uint32_t kPackedSide = 16;
 
@@ -25,14 +24,6 @@ Blocks BlocksOf(Format format) {
   if (format == Format::kDxt1) return {4, 3};
   if (format == Format::kDxt5) return {4, 4};
   return {1, 2};
-}
-
-uint32_t TiledOffset(uint32_t x, uint32_t y, uint32_t pitch, uint32_t size_log2) {
-  const uint32_t tile = (pitch / kTileSide * (y / kTileSide) + x / kTileSide) << (size_log2 + 7);
-  const uint32_t within = ((x & 7) + ((y & 0xE) << 2)) << size_log2;
-  const uint32_t mixed = tile + ((within & ~0xF) << 1) + ((y & 1) << 4) + (within & 0xF);
-  return ((mixed & ~0x1FF) << 3) + ((mixed & 0x1C0) << 2) + (mixed & 0x3F) + ((y & 0x10) << 7) +
-         (((x >> 3) + ((y >> 2) & 2)) % 4 << 6);
 }
 
 uint8_t ToByte(float value) { return std::lround(std::clamp(value, 0.0f, 1.0f) * 255); }

@@ -148,6 +148,23 @@ TEST_F(Aids, PickTheDrawsAtTheCentre) {
   EXPECT_EQ(Count("no draw covered the box (3 draws tested)"), 1u);
 }
 
+TEST_F(Aids, TheHighlightBlinksButHidesNothingFromAPick) {
+  FLAGS(qx4_d3d9_dbg_highlight_ps) = device->pixel_shader;
+  int solid_frames = 0;
+  for (int frame = 0; frame < 24; ++frame) {
+    Draw();
+    solid_frames += Swap().At(10, 30) == 0xFF00FF;
+  }
+  EXPECT_EQ(solid_frames, 12);
+
+  for (int pick = 0; pick < 12; ++pick) {
+    FLAGS(qx4_d3d9_dbg_pick) = 1;
+    Swap();
+    DrawnColor();
+  }
+  EXPECT_EQ(Count("PICK hit #0 px=81 "), 12u);
+}
+
 TEST_F(Aids, TheOverlayLeavesTheNextFrameAsItWas) {
   UseTexture(MakeTexture(0xFFFFFFFF));
   EXPECT_FALSE(window.Press('W'));

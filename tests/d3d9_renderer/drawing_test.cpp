@@ -100,6 +100,22 @@ TEST_P(Drawing, LiteralsComeBeforeBindingsAndBindingsBeforeTheDevicesCopy) {
   Draw();
   device->pixel_shader = second.address;
   EXPECT_EQ(DrawnColor(), 0xFFFF00u);
+
+  // In the next frame the object may be another shader's.
+  second->literal_table.entries_size = 0;
+  EXPECT_EQ(DrawnColor(), 0x0000FFu);
+}
+
+TEST_P(Drawing, TheViewportComesBackAfterATargetIsBound) {
+  device->x_scale = device->x_offset = kSize / 4;
+  SetColor(kRed);
+  Draw();
+  renderer.SetRenderTarget(0, target.address);
+  SetColor(kGreen);
+  Draw();
+  const BackBuffer picture = Swap();
+  EXPECT_EQ(picture.At(30, 30), 0x00FF00u);
+  EXPECT_EQ(picture.At(34, 30), 0u);
 }
 
 TEST_P(Drawing, ShadersGetTheRenderersConstants) {
@@ -263,6 +279,17 @@ TEST_F(Cache, ADamagedEntryDropsItsDraws) {
   EXPECT_EQ(Count("is damaged"), 2u);
   EXPECT_EQ(Count("CreateVertexShader failed"), 1u);
   EXPECT_EQ(DrawnColor(), 0xFF0000u);
+}
+
+struct ReadableZeroPage {
+  ReadableZeroPage() { cvar::SetFlagByName("protect_zero", "false"); }
+};
+class WithZeroPage : ReadableZeroPage, public SceneFixture {};
+
+TEST_F(WithZeroPage, NullIsStillNoRectangle) {
+  ASSERT_TRUE(Start());
+  Clear(kGreen);
+  EXPECT_EQ(Swap().At(30, 30), 0x00FF00u);
 }
 
 using Life = SceneFixture;

@@ -278,6 +278,30 @@ TEST_F(Buffers, RewritingChangesNoDrawThatWasIssued) {
   EXPECT_EQ(FirstRow(), "#rgrgrgr");
 }
 
+// From its third frame on, a buffer is read from a copy.
+TEST_F(Buffers, ThatStayForFramesCanStillBeRewritten) {
+  const auto buffer = BindVertices(8, D3DUSAGE_WRITEONLY);
+  const auto draw_both = [&] {
+    for (const UINT first : {0, 4}) EXPECT_OK(device->DrawPrimitive(D3DPT_TRIANGLESTRIP, first, 2));
+  };
+  Write(buffer, 0, std::array{Column(0), Column(7, kGreenValue)});
+  for (int x = 0; x < 5; ++x) {
+    std::string row = ".......g";
+    row[x] = '#';
+    for (int frame = 0; frame < x; ++frame) {
+      Clear();
+      draw_both();
+      EXPECT_EQ(FirstRow(), row);
+    }
+    Clear();
+    draw_both();
+    Write(buffer, 0, Column(x + 1));
+    draw_both();
+    row[x + 1] = '#';
+    EXPECT_EQ(FirstRow(), row);
+  }
+}
+
 TEST_F(Buffers, Indices) {
   const auto vertices = BindVertices(8, 0);
   Write(vertices, 0, std::array{Column(0), Column(2, kRedValue)});

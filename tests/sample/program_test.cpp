@@ -93,11 +93,14 @@ TEST_F(SampleTest, TourHitsItsTargetsAndSavesTheScore) {
   std::filesystem::create_directories(headers);
   test::WriteText(saves / "score_2/best.dat", {"\0\0\0\2", 4});
   test::WriteText(headers / "score_2.header", std::string(328, 0));
+  std::filesystem::create_directories(saves / "screenshot");
+  test::WriteText(headers / "screenshot.header", std::string(328, 0));
 
   EXPECT_THAT(Play("+tour"), IsSupersetOf({"the best score is 2", "the match begins",
                                            "the match ends with 4 hits", "finished"}));
   EXPECT_THAT(Play("+quit"), IsSupersetOf({"User is signed in", "the best score is 4"}));
   EXPECT_FALSE(std::filesystem::exists(saves / "score_2"));
+  EXPECT_TRUE(std::filesystem::exists(saves / "screenshot"));
 }
 
 TEST_F(SampleTest, TourHasMusicOnBothSidesAndEffects) {

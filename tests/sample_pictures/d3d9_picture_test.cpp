@@ -7,13 +7,12 @@
 #include "d3d9/renderer/renderer.h"
 #include "graphics/back_buffer.h"
 #include "qx4_mp_init.h"
-#include "thumbnail.h"
+#include "tour_frames.h"
 #include "validation.h"
 #include "zub/app/runtime.h"
 #include "zub/core/flags.h"
 #include "zub/graphics/graphics_system.h"
 #include "zub/kernel/system_modules.h"
-#include "zub/system/kernel_state.h"
 #include "zub/system/thread.h"
 
 namespace zub {
@@ -22,28 +21,31 @@ namespace {
 ui::CapturedImage ImageOf(const test::BackBuffer& picture) {
   ui::CapturedImage image = {picture.width, picture.height, picture.width * 4};
   for (const D3DCOLOR pixel : picture.pixels) {
-    for (const int shift : {16, 8, 0, 24}) image.pixels.push_back(pixel >> shift);
+    for (const int shift : {16, 8, 0}) image.pixels.push_back(pixel >> shift);
+    image.pixels.push_back(0xFF);
   }
   return image;
 }
 
-struct Frame {
+struct Path {
   const char* name;
-  const char* reference;
-  int number;
+  TourFrame frame;
   bool uses_worker;
+  // It has no multisampling, and makes its own mips, whose blocks lose some of their hue. That
+  // counts for more in the small cells of a close view.
+  int tolerance = 10;
 };
 
-void PrintTo(const Frame& frame, std::ostream* out) { *out << frame.name; }
+void PrintTo(const Path& path, std::ostream* out) { *out << path.name; }
 
-class D3d9Picture : public testing::TestWithParam<Frame> {};
+class D3d9Picture : public testing::TestWithParam<Path> {};
 
-TEST_P(D3d9Picture, IsTheReference) {
-  const Frame& frame = GetParam();
+TEST_P(D3d9Picture, IsTheReferenceAndWhatTheGuestReadsBack) {
+  const Path& path = GetParam();
   const std::pair<const char*, std::string> flags[] = {
-      {"cl", fmt::format("+tour +set com_stopFrame {}", frame.number)},
+      {"cl", path.frame.Commands()},
       {"qx4_d3d9", "true"},
-      {"qx4_d3d9_async", fmt::to_string(frame.uses_worker)},
+      {"qx4_d3d9_async", fmt::to_string(path.uses_worker)},
       {"qx4_d3d9_profile", "true"},
       {"qx4_d3d9_record", "true"}};
   for (const auto& [name, value] : flags) ASSERT_TRUE(cvar::SetFlagByName(name, value)) << name;
@@ -60,23 +62,22 @@ TEST_P(D3d9Picture, IsTheReference) {
   config.native_rendering = true;
   ASSERT_EQ(runtime.Setup(image_info, std::move(config)), X_STATUS_SUCCESS);
   ASSERT_EQ(runtime.LoadXexImage(kImagePath), X_STATUS_SUCCESS);
-  runtime.PrepareModuleLaunch()->Resume();
-  // The line comes with every frame.
-  while (log.Count("PROF/record") < 3) {
+  auto thread = runtime.PrepareModuleLaunch();
+  thread->Resume();
+  while (!log.Count("sample: finished")) {
     context.RunPendingUIFunctions(false);
     std::this_thread::sleep_for(std::chrono::milliseconds(10));
   }
+  ASSERT_EQ(thread->WaitForSignal(0, 0, false, nullptr), X_STATUS_SUCCESS);
+  thread.reset();
 
-  // Ended in the middle of a frame, it still has the one before for the display.
-  runtime.kernel_state()->TerminateTitle();
   auto& renderer = qx4::d3d9::Renderer::Get();
-  renderer.Present();
-  const test::BackBuffer picture(*renderer.device());
+  const ui::CapturedImage image = ImageOf(test::BackBuffer(*renderer.device()));
   renderer.Shutdown();
   runtime.Shutdown();
 
-  // It has no multisampling, and makes its own mips, whose blocks lose some of their hue.
-  ExpectReference(frame.reference, Shrink(ImageOf(picture)), 10);
+  ExpectReference(path.frame.reference, path.frame.ThumbnailOf(image), path.tolerance);
+  EXPECT_TRUE(ReadScreenshot("user").pixels == image.pixels);
   for (const char* complaint : {"dropped", "SKIPPED", "failed"}) {
     EXPECT_EQ(log.Count(complaint), 0u) << complaint;
   }
@@ -84,9 +85,12 @@ TEST_P(D3d9Picture, IsTheReference) {
 }
 
 INSTANTIATE_TEST_SUITE_P(, D3d9Picture,
-                         testing::Values(Frame{"Menu", "menu", 22, false},
-                                         Frame{"Arena", "arena", 122, false},
-                                         Frame{"ArenaByWorker", "arena", 122, true}),
+                         testing::Values(Path{"Menu", kMenu, false},
+                                         Path{"MenuByWorker", kMenu, true},
+                                         Path{"Arena", kArena, false},
+                                         Path{"ArenaByWorker", kArena, true},
+                                         Path{"Rewritten", kRewritten, false, 20},
+                                         Path{"RewrittenByWorker", kRewritten, true, 20}),
                          testing::PrintToStringParamName());
 
 }  // namespace

@@ -1,18 +1,17 @@
 // The sample's frames, from the guest's packets to the presenter: one picture on every path.
 //
 // The references are thumbnails of frames that somebody has looked at. When the sample's look is
-// changed, look at the new one (--cl="+tour +set com_stopFrame 122"), and run this test's "Menu"
-// and "Arena" with WRITE_REFERENCES set.
+// changed, look at the new one (--cl="+tour +set com_stopFrame 122"), and run this test's "Menu",
+// "Arena" and "Rewritten" with WRITE_REFERENCES set.
 
 #include <fmt/format.h>
 #include <gmock/gmock.h>
 
 #include <cstdlib>
-#include <thread>
 
 #include "captured_log.h"
 #include "qx4_mp_init.h"
-#include "thumbnail.h"
+#include "tour_frames.h"
 #include "validation.h"
 #include "zub/app/runtime.h"
 #include "zub/core/flags.h"
@@ -28,7 +27,8 @@ namespace {
 
 struct Path {
   const char* name;
-  const char* reference = "arena";
+  TourFrame frame = kArena;
+  bool reads_back = false;
   bool bindless = false;
   bool ordered = false;
   uint32_t scale = 1;
@@ -42,9 +42,9 @@ class SamplePicture : public testing::TestWithParam<Path> {};
 
 TEST_P(SamplePicture, IsTheReference) {
   const Path& path = GetParam();
-  const bool is_menu = path.reference == std::string_view("menu");
   const std::pair<const char*, std::string> flags[] = {
-      {"cl", fmt::format("+tour +set com_stopFrame {}", is_menu ? 22 : 122)},
+      {"cl", path.frame.Commands()},
+      {"readback_resolve", path.reads_back ? "full" : "none"},
       {"async_shader_compilation", "false"},
       {"d3d12_bindless", fmt::to_string(path.bindless)},
       {"render_target_path_d3d12", path.ordered ? "rov" : "rtv"},
@@ -72,20 +72,27 @@ TEST_P(SamplePicture, IsTheReference) {
   }
 
   ASSERT_EQ(runtime.LoadXexImage(kImagePath), X_STATUS_SUCCESS);
-  runtime.PrepareModuleLaunch()->Resume();
-  // The second frame finds the first one's remains in the EDRAM.
-  while (graphics.presenter()->publish_count() < 2) {
-    std::this_thread::sleep_for(std::chrono::milliseconds(10));
-  }
+  auto thread = runtime.PrepareModuleLaunch();
+  thread->Resume();
+  ASSERT_EQ(thread->WaitForSignal(0, 0, false, nullptr), X_STATUS_SUCCESS);
+  thread.reset();
   ui::CapturedImage image;
   ASSERT_TRUE(graphics.presenter()->CaptureGuestOutput(image));
   runtime.Shutdown();
   ASSERT_EQ(image.width, 1280 * path.scale);
 
-  const Thumbnail drawn = Shrink(image);
-  if (std::getenv("WRITE_REFERENCES")) WriteReference(path.reference, drawn);
+  const Thumbnail drawn = path.frame.ThumbnailOf(image);
+  if (std::getenv("WRITE_REFERENCES")) WriteReference(path.frame.reference, drawn);
   // Drivers filter differently, and a larger picture has its edges elsewhere.
-  ExpectReference(path.reference, drawn, path.scale > 1 ? 10 : 5);
+  const int tolerance = path.scale > 1 ? 10 : 5;
+  ExpectReference(path.frame.reference, drawn, tolerance);
+  if (path.reads_back) {
+    const ui::CapturedImage screenshot = ReadScreenshot("user");
+    ASSERT_EQ(screenshot.pixels.size(), 1280u * 720 * 4);
+    ExpectReference(path.frame.reference, path.frame.ThumbnailOf(screenshot), tolerance);
+  } else {
+    EXPECT_EQ(log.Count("sample: the GPU gives no screenshot back"), 1u);
+  }
 
   const std::vector<std::string> lines = log.Take();
   using testing::Contains, testing::HasSubstr, testing::Not;
@@ -100,7 +107,8 @@ TEST_P(SamplePicture, IsTheReference) {
 INSTANTIATE_TEST_SUITE_P(
     , SamplePicture,
     testing::Values(
-        Path{"Menu", "menu"}, Path{"Arena"}, Path{.name = "Bindless", .bindless = true},
+        Path{"Menu", kMenu}, Path{"Arena"}, Path{"Rewritten", kRewritten},
+        Path{.name = "ReadBack", .reads_back = true}, Path{.name = "Bindless", .bindless = true},
         Path{.name = "Ordered", .ordered = true}, Path{.name = "Scaled", .scale = 2},
         Path{.name = "NativeDepth", .bindless = true, .native_depth = true},
         Path{.name = "Native", .bindless = true, .native_depth = true, .native_colors = true}),

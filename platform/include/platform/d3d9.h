@@ -359,6 +359,7 @@ struct IDirect3DSurface9 : IUnknown {
 };
 
 struct IDirect3DBaseTexture9 : IUnknown {
+  virtual D3DRESOURCETYPE GetType() = 0;
   virtual HRESULT SetAutoGenFilterType(D3DTEXTUREFILTERTYPE filter) = 0;
   virtual void GenerateMipSubLevels() = 0;
 
@@ -448,7 +449,8 @@ struct IDirect3D9 : IUnknown {
 };
 
 struct IDirect3D9Ex : IDirect3D9 {
-  // The window has to outlive the device, and no other swap chain may present to it.
+  // The window has to outlive the device, and no other swap chain may present to it. A device with
+  // a window is made and ends on the window's thread.
   virtual HRESULT CreateDeviceEx(UINT adapter, D3DDEVTYPE device_type, HWND focus_window,
                                  DWORD behavior_flags, D3DPRESENT_PARAMETERS* parameters,
                                  D3DDISPLAYMODEEX* fullscreen_mode,

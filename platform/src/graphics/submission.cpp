@@ -19,6 +19,7 @@ VkDescriptorPool CreateSetPool(VkDevice device) {
       {VK_DESCRIPTOR_TYPE_UNIFORM_TEXEL_BUFFER, kDescriptorsInPool},
       {VK_DESCRIPTOR_TYPE_STORAGE_TEXEL_BUFFER, kDescriptorsInPool},
       {VK_DESCRIPTOR_TYPE_SAMPLER, kDescriptorsInPool},
+      {VK_DESCRIPTOR_TYPE_COMBINED_IMAGE_SAMPLER, kDescriptorsInPool},
   };
   const VkDescriptorPoolCreateInfo info{
       .sType = VK_STRUCTURE_TYPE_DESCRIPTOR_POOL_CREATE_INFO,

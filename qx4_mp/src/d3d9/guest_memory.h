@@ -12,8 +12,9 @@ namespace qx4::d3d9 {
 using zub::graphics::xenos::kPhysicalAddressMask;
 using zub::graphics::xenos::kPhysicalMemorySize;
 
-// Null unless the guest itself may read all of it.
+// Null unless the guest itself may read all of it. 0 is "none" also where page 0 is not protected.
 inline uint8_t* GuestVirtualToHost(uint32_t address, uint64_t size) {
+  if (!address) return nullptr;
   zub::memory::Memory& memory = *zub::memory::Memory::Active();
   if (memory.AccessOfRange(address, size) == zub::memory::PageAccess::kNone) return nullptr;
   return memory.HostAddressOf(address);

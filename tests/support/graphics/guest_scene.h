@@ -121,11 +121,13 @@ class GuestScene : public GuestGpu {
   void DrawIndexed(xenos::PrimitiveType type, const std::vector<Index>& indices) {
     Execute();
     Write(kIndices, indices);
-    reg::DmaSize size{.index_count = static_cast<uint32_t>(indices.size())};
-    size.endian = sizeof(Index) == 2 ? xenos::Endian::k8in16 : xenos::Endian::k8in32;
-    Send(pm4::PM4_DRAW_INDX_2,
-         {Initiator(type, xenos::SourceSelect::kDMA, sizeof(Index), size.index_count), kIndices,
-          reg::ToWord(size)});
+    DrawWrittenIndices(type, sizeof(Index), indices.size());
+  }
+  void DrawWrittenIndices(xenos::PrimitiveType type, size_t index_size, uint32_t count) {
+    reg::DmaSize size{.index_count = count};
+    size.endian = index_size == 2 ? xenos::Endian::k8in16 : xenos::Endian::k8in32;
+    Send(pm4::PM4_DRAW_INDX_2, {Initiator(type, xenos::SourceSelect::kDMA, index_size, count),
+                                kIndices, reg::ToWord(size)});
   }
   void Fill(float left, float top, float right, float bottom, float z = 0) {
     SetVertices({{left, top, z}, {right, top, z}, {left, bottom, z}});

@@ -6,6 +6,9 @@
 
 namespace platform::d3d9 {
 
+using graphics::Buffer;
+using graphics::MemoryKind;
+
 HRESULT BufferMemory::Create(UINT size, DWORD usage, D3DPOOL pool) {
   if (!size || usage & ~(D3DUSAGE_WRITEONLY | D3DUSAGE_DYNAMIC) || pool != D3DPOOL_DEFAULT) {
     return Refuse("a buffer's size, usage or pool is not offered");
@@ -19,20 +22,36 @@ HRESULT BufferMemory::Map(UINT offset, UINT size, void** data, DWORD flags) {
   *data = nullptr;
   if (offset >= size_ || size > size_ - offset) return Refuse("a lock leaves its buffer");
   const auto lock = recorder_->Lock();
-  const bool has_to_move = !(flags & D3DLOCK_READONLY) && !recorder_->IsDone(current_.batch);
-  if (has_to_move && !Move(!(flags & D3DLOCK_DISCARD))) return E_OUTOFMEMORY;
+  if (!(flags & D3DLOCK_READONLY)) {
+    if (!recorder_->IsDone(current_.batch) && !Move(!(flags & D3DLOCK_DISCARD))) {
+      return E_OUTOFMEMORY;
+    }
+    current_.batch = 0;
+    copy_ = {};
+  }
   *data = current_->data() + offset;
   return D3D_OK;
 }
 
+VkBuffer BufferMemory::Use() {
+  const bool is_of_earlier_batch = current_.batch && current_.batch != recorder_->batch();
+  if (is_of_earlier_batch && !is_dynamic_) {
+    if (copy_.object) return recorder_->Use(copy_).handle();
+    copy_.object = Buffer::Create(recorder_->device().memory(), MemoryKind::kDevice, size_);
+    if (copy_.object) recorder_->CopyAtEnd(current_, copy_);
+  }
+  return recorder_->Use(current_).handle();
+}
+
 bool BufferMemory::Move(bool keeps_contents) {
-  Used<graphics::Buffer> next;
+  Used<Buffer> next;
   if (!left_.empty() && recorder_->IsDone(left_.front().batch)) {
     next = std::move(left_.front());
     left_.pop_front();
   } else {
-    next.object = graphics::Buffer::Create(recorder_->device().memory(),
-                                           graphics::MemoryKind::kUpload, size_);
+    // The processor takes long to read upload memory, and only dynamic buffers are discarded.
+    const MemoryKind kind = is_dynamic_ ? MemoryKind::kUpload : MemoryKind::kReadback;
+    next.object = Buffer::Create(recorder_->device().memory(), kind, size_);
     if (!next.object) return false;
   }
   if (keeps_contents) std::memcpy(next->data(), current_->data(), size_);

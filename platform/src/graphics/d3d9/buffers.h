@@ -1,5 +1,8 @@
 // Vertex and index buffers. Callers write the memory that draws read, so a buffer that is locked
 // while draws still wait for it moves to other memory.
+//
+// A card reads that memory over the bus. So a buffer that is drawn unchanged in a second batch gets
+// a copy in the card's own, which later batches read.
 #pragma once
 
 #include <deque>
@@ -19,7 +22,7 @@ class BufferMemory {
 
   UINT size() const { return size_; }
   // Under the recorder's lock.
-  VkBuffer Use() { return recorder_->Use(current_).handle(); }
+  VkBuffer Use();
 
  private:
   bool Move(bool keeps_contents);
@@ -27,7 +30,8 @@ class BufferMemory {
   const std::shared_ptr<Recorder> recorder_;
   UINT size_ = 0;
   bool is_dynamic_ = false;
-  Used<graphics::Buffer> current_;
+  Used<graphics::Buffer> current_;  // of no batch until what was written is drawn
+  Used<graphics::Buffer> copy_;
   std::deque<Used<graphics::Buffer>> left_;  // of a dynamic buffer, the oldest first
 };
 

@@ -38,6 +38,7 @@ Device::Device(IDirect3D9& direct3d, graphics::Device& shared,
     : direct3d_(&direct3d), creation_(creation), recorder_(std::make_shared<Recorder>(shared)) {}
 
 Device::~Device() {
+  if (window_) window_->SetFrameRepeater(nullptr);
   const auto lock = recorder_->Lock();
   recorder_->Flush();
   recorder_->queue().Drain();
@@ -65,8 +66,11 @@ HRESULT Device::CreateFrame(const D3DPRESENT_PARAMETERS& parameters) {
     SetDepthStencilSurface(depth.Get());
     SetRenderState(D3DRS_ZENABLE, D3DZB_TRUE);
   }
-  if (HWND window = parameters.hDeviceWindow ? parameters.hDeviceWindow : creation_.hFocusWindow) {
-    window_ = graphics::WindowImages::Create(recorder_->queue(), *window, DXGI_SCALING_STRETCH);
+  window_ = parameters.hDeviceWindow ? parameters.hDeviceWindow : creation_.hFocusWindow;
+  if (window_) {
+    window_images_ =
+        graphics::WindowImages::Create(recorder_->queue(), *window_, DXGI_SCALING_STRETCH);
+    window_->SetFrameRepeater([this] { RepeatLastFrame(); });
   }
   return D3D_OK;
 }
@@ -193,7 +197,7 @@ HRESULT Device::UpdateTexture(IDirect3DBaseTexture9* source, IDirect3DBaseTextur
   if (!source || !target) return Refuse("an update needs two textures");
   const auto lock = recorder_->Lock();
   if (!recorder_->Open()) return D3DERR_DEVICEREMOVED;
-  return Update(*recorder_, dynamic_cast<Texture&>(*source), dynamic_cast<Texture&>(*target));
+  return Update(*recorder_, TextureOf(*source), TextureOf(*target));
 }
 
 HRESULT Device::StretchRect(IDirect3DSurface9* source, const RECT* source_rectangle,
@@ -223,10 +227,20 @@ HRESULT Device::PresentEx(const RECT* source_rectangle, const RECT* target_recta
   // Even an empty batch keeps the caller from running ahead of the window.
   if (!recorder_->Open()) return D3DERR_DEVICEREMOVED;
   recorder_->Flush();
-  if (window_) {
-    recorder_->queue().Present(*window_, SurfaceOf(back_buffer_.Get()).texture().image());
-  }
+  batch_after_frame_ = recorder_->batch();
+  ShowBackBuffer();
   return D3D_OK;
+}
+
+// Only until a part of the next frame has gone to the queue.
+void Device::RepeatLastFrame() {
+  const auto lock = recorder_->Lock();
+  if (recorder_->batch() == batch_after_frame_) ShowBackBuffer();
+}
+
+void Device::ShowBackBuffer() {
+  if (!window_images_) return;
+  recorder_->queue().Present(*window_images_, SurfaceOf(back_buffer_.Get()).texture().image());
 }
 
 }  // namespace platform::d3d9

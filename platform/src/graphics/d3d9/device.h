@@ -94,6 +94,8 @@ class Device final : public graphics::ComObject<IDirect3DDevice9Ex> {
   HRESULT CreateTextureObject(const TextureShape& shape, Interface** texture, HANDLE* shared);
   HRESULT CreateSurface(UINT width, UINT height, DWORD usage, D3DFORMAT format, D3DPOOL pool,
                         IDirect3DSurface9** surface, HANDLE* shared);
+  void ShowBackBuffer();
+  void RepeatLastFrame();
   TextureUnit* FindUnit(DWORD sampler);
   HRESULT SetConstants(Stage& stage, UINT limit, UINT first, const float* values, UINT count);
   // Opens the recorder, and counts the draw's vertices or indices.
@@ -104,12 +106,14 @@ class Device final : public graphics::ComObject<IDirect3DDevice9Ex> {
   const D3DDEVICE_CREATION_PARAMETERS creation_;
   const std::shared_ptr<Recorder> recorder_;
   ComPtr<IDirect3DSurface9> back_buffer_;
-  std::unique_ptr<graphics::WindowImages> window_;
+  HWND window_ = nullptr;
+  std::unique_ptr<graphics::WindowImages> window_images_;
 
   // Under the recorder's lock.
   State state_;
   Drawing drawing_{*recorder_, state_};
   bool is_in_scene_ = false;
+  uint64_t batch_after_frame_ = 0;
 };
 
 }  // namespace platform::d3d9

@@ -109,8 +109,9 @@ HRESULT Device::SetVertexDeclaration(IDirect3DVertexDeclaration9* declaration) {
 }
 
 HRESULT Device::SetFVF(DWORD fvf) {
-  if (fvf != (D3DFVF_XYZRHW | D3DFVF_TEX1))
+  if (fvf != (D3DFVF_XYZRHW | D3DFVF_TEX1)) {
     return Refuse("a flexible vertex format is not offered");
+  }
   const auto lock = recorder_->Lock();
   state_.declaration.Reset();
   state_.is_transformed = true;

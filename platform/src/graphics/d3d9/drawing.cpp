@@ -246,15 +246,16 @@ bool Drawing::Gather(const Shader& shader, Stage& stage, UploadedConstants& cons
       image.imageView = unit.texture->sampled_view(unit.is_srgb);
     }
     if (!unit.sampler) unit.sampler = FindSampler(unit.states);
-    AddEmpty(gathered_).image.sampler = unit.sampler;
+    image.sampler = unit.sampler;
   }
   return true;
 }
 
 bool Drawing::UploadConstants(const Shader& shader, const Stage& stage,
                               UploadedConstants& constants) {
-  if (constants.shader == shader.serial && constants.version == stage.constants_version)
+  if (constants.shader == shader.serial && constants.version == stage.constants_version) {
     return true;
+  }
   const model3::Program& program = shader.program;
   const size_t size = program.constant_count * sizeof(model3::Vector);
   const Upload upload = recorder_.Allocate(size);

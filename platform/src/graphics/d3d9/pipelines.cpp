@@ -121,8 +121,7 @@ class Stages {
     const auto bind = [&](VkDescriptorType type) { shape_.bindings.push_back({type, stage}); };
     if (program.constant_count) bind(VK_DESCRIPTOR_TYPE_UNIFORM_BUFFER);
     for (size_t i = 0; i < program.samplers.size(); ++i) {
-      bind(VK_DESCRIPTOR_TYPE_SAMPLED_IMAGE);
-      bind(VK_DESCRIPTOR_TYPE_SAMPLER);
+      bind(VK_DESCRIPTOR_TYPE_COMBINED_IMAGE_SAMPLER);
     }
     const VkShaderModuleCreateInfo code{
         .sType = VK_STRUCTURE_TYPE_SHADER_MODULE_CREATE_INFO,

@@ -1,5 +1,7 @@
 #include "d3d9/recorder.h"
 
+#include <algorithm>
+
 #include "platform/rounding.h"
 
 namespace platform::d3d9 {
@@ -9,7 +11,7 @@ using graphics::Buffer;
 using graphics::MemoryKind;
 
 constexpr size_t kChunkSize = 2 << 20;
-constexpr size_t kUploadAlignment = 256;  // no driver asks for more
+constexpr size_t kLargestBlock = 16;  // of texels
 constexpr size_t kWeightOfCall = 1024;
 constexpr size_t kHeaviestBatch = 32 << 20;
 constexpr uint64_t kBatchesInFlight = 2;
@@ -19,7 +21,9 @@ constexpr uint64_t kBatchesInFlight = 2;
 Recorder::Recorder(graphics::Device& device)
     : device_(&device),
       queue_(graphics::Make<graphics::CommandQueue>(device)),
-      fence_(graphics::Make<graphics::Fence>(device, 0)) {}
+      fence_(graphics::Make<graphics::Fence>(device, 0)),
+      upload_alignment_(
+          std::max(vulkan().limits().minUniformBufferOffsetAlignment, kLargestBlock)) {}
 
 Recorder::~Recorder() {
   Flush();
@@ -39,7 +43,6 @@ bool Recorder::Open() {
 }
 
 VkCommandBuffer Recorder::Transfer() {
-  rendering_->Leave();  // which may still clear
   rendering_->Barrier();
   rendering_->Leave();
   rendering_->Barrier();
@@ -54,7 +57,7 @@ Upload Recorder::Allocate(size_t size) {
   }
   if ((chunks_.empty() || chunk_used_ + size >= kChunkSize) && !TakeChunk()) return {};
   const Buffer& chunk = Use(chunks_.back());
-  const size_t offset = std::exchange(chunk_used_, RoundUp(chunk_used_ + size, kUploadAlignment));
+  const size_t offset = std::exchange(chunk_used_, RoundUp(chunk_used_ + size, upload_alignment_));
   return {chunk.handle(), offset, chunk.data() + offset};
 }
 
@@ -70,6 +73,10 @@ bool Recorder::TakeChunk() {
   chunks_.push_back(std::move(chunk));
   chunk_used_ = 0;
   return true;
+}
+
+void Recorder::CopyAtEnd(Used<Buffer>& source, Used<Buffer>& target) {
+  copies_at_end_.push_back({Use(source).handle(), Use(target).handle(), {.size = source->size()}});
 }
 
 void Recorder::BeginTally(std::shared_ptr<Tally> tally) {
@@ -115,6 +122,10 @@ void Recorder::Flush() {
   if (!submission_) return;
   EndCount();
   rendering_->Finish();
+  for (const auto& [source, target, region] : copies_at_end_) {
+    vkCmdCopyBuffer(submission_->commands(), source, target, 1, &region);
+  }
+  copies_at_end_.clear();
   queue_->Execute(std::move(submission_));
   queue_->Signal(fence_.Get(), batch_);
   if (batch_ > kBatchesInFlight && !IsDone(batch_ - kBatchesInFlight)) {

@@ -67,6 +67,8 @@ class Recorder {
   }
   // Memory for the commands of this batch to read.
   Upload Allocate(size_t size);
+  // For later batches to read. At the end of this one it interrupts no rendering.
+  void CopyAtEnd(Used<graphics::Buffer>& source, Used<graphics::Buffer>& target);
 
   void BeginTally(std::shared_ptr<Tally> tally);
   void EndTally(const std::shared_ptr<Tally>& tally);
@@ -78,6 +80,12 @@ class Recorder {
   bool FlushAndWait();
 
  private:
+  struct Copy {
+    VkBuffer source;
+    VkBuffer target;
+    VkBufferCopy region;
+  };
+
   bool TakeChunk();
   void BeginCount();
   void EndCount();
@@ -85,6 +93,7 @@ class Recorder {
   const ComPtr<graphics::Device> device_;
   const ComPtr<graphics::CommandQueue> queue_;
   const ComPtr<graphics::Fence> fence_;
+  const size_t upload_alignment_;
   std::atomic<uint64_t> texture_bytes_ = 0;
   std::mutex lock_;
 
@@ -93,6 +102,7 @@ class Recorder {
   std::unique_ptr<graphics::Submission> submission_;
   std::optional<graphics::Rendering> rendering_;
   size_t weight_ = 0;  // the memory that the batch takes, roughly
+  std::vector<Copy> copies_at_end_;
 
   std::deque<Used<graphics::Buffer>> chunks_;  // the oldest first; uploads go into the last
   size_t chunk_used_ = 0;

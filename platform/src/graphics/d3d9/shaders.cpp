@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <atomic>
+#include <map>
+#include <mutex>
 #include <string_view>
 
 #include "d3d9/results.h"
@@ -40,6 +42,14 @@ constexpr std::string_view kCopyRedSource =
     "  return tex2D(depth, uv).rrrr;\n"
     "}\n";
 
+uint32_t SerialOf(std::span<const D3DVERTEXELEMENT9> elements) {
+  static std::mutex lock;
+  static auto& serials = *new std::map<std::string, uint32_t>;  // used until the process ends
+  const std::string bytes(reinterpret_cast<const char*>(elements.data()), elements.size_bytes());
+  const std::lock_guard guard(lock);
+  return serials.try_emplace(bytes, NewSerial()).first->second;
+}
+
 }  // namespace
 
 uint32_t NewSerial() {
@@ -57,17 +67,17 @@ HRESULT Shader::Create(const DWORD* words, bool is_pixel_shader) {
 
 HRESULT Declaration::Create(const D3DVERTEXELEMENT9* elements) {
   constexpr size_t kMostElements = 64;
-  for (; elements->Stream != D3DDECL_END().Stream; ++elements) {
-    const VertexFormat* format = FindVertexFormat(elements->Type);
-    if (!format || elements->Stream >= kStreams || elements->Offset >= kLargestStride ||
-        elements->Method != D3DDECLMETHOD_DEFAULT || elements->Usage > D3DDECLUSAGE_SAMPLE ||
+  for (const D3DVERTEXELEMENT9* each = elements; each->Stream != D3DDECL_END().Stream; ++each) {
+    const VertexFormat* format = FindVertexFormat(each->Type);
+    if (!format || each->Stream >= kStreams || each->Offset >= kLargestStride ||
+        each->Method != D3DDECLMETHOD_DEFAULT || each->Usage > D3DDECLUSAGE_SAMPLE ||
         elements_.size() == kMostElements) {
       return Refuse("a vertex element is not offered");
     }
-    elements_.push_back(
-        {{elements->Usage, elements->UsageIndex}, elements->Stream, elements->Offset, format});
-    streams_ |= 1u << elements->Stream;
+    elements_.push_back({{each->Usage, each->UsageIndex}, each->Stream, each->Offset, format});
+    streams_ |= 1u << each->Stream;
   }
+  serial_ = SerialOf({elements, elements_.size()});
   return D3D_OK;
 }
 

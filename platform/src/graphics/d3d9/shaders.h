@@ -40,12 +40,13 @@ class Declaration final : public graphics::ComObject<IDirect3DVertexDeclaration9
 
   HRESULT Create(const D3DVERTEXELEMENT9* elements);
 
+  // Those with the same elements have the same, and so share their pipelines.
   uint32_t serial() const { return serial_; }
   uint32_t streams() const { return streams_; }  // a bit for each
   const Element* Find(model3::Semantic semantic) const;
 
  private:
-  const uint32_t serial_ = NewSerial();
+  uint32_t serial_ = 0;
   std::vector<Element> elements_;
   uint32_t streams_ = 0;
 };

@@ -119,7 +119,7 @@ D3D12_SAMPLER_DESC SamplerStates::Describe() const {
 void TextureUnit::SetTexture(IDirect3DBaseTexture9* new_object) {
   if (object.Get() == new_object) return;
   object = new_object;
-  texture = dynamic_cast<Texture*>(new_object);
+  texture = new_object ? &TextureOf(*new_object) : nullptr;
   if (texture && texture->is_in_memory()) texture = nullptr;
 }
 

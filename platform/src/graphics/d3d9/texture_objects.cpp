@@ -66,4 +66,15 @@ HRESULT CubeTexture::LockRect(D3DCUBEMAP_FACES face, UINT level, D3DLOCKED_RECT*
   return LockFace(*this, face, level, rectangle, *locked);
 }
 
+Texture& TextureOf(IDirect3DBaseTexture9& object) {
+  switch (object.GetType()) {
+    case D3DRTYPE_VOLUMETEXTURE:
+      return static_cast<VolumeTexture&>(object);
+    case D3DRTYPE_CUBETEXTURE:
+      return static_cast<CubeTexture&>(object);
+    default:
+      return static_cast<FlatTexture&>(object);
+  }
+}
+
 }  // namespace platform::d3d9

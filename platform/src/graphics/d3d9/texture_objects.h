@@ -14,6 +14,7 @@ class TextureObject : public graphics::ComObject<Interface, IDirect3DBaseTexture
  public:
   using Texture::Texture;
 
+  D3DRESOURCETYPE GetType() override { return shape().type; }
   HRESULT SetAutoGenFilterType(D3DTEXTUREFILTERTYPE filter) override {
     return SetAutomaticFilter(filter);
   }
@@ -78,5 +79,7 @@ class CubeTexture final : public TextureObject<IDirect3DCubeTexture9> {
                    DWORD flags) override;
   HRESULT UnlockRect(D3DCUBEMAP_FACES, UINT) override { return D3D_OK; }
 };
+
+Texture& TextureOf(IDirect3DBaseTexture9& object);
 
 }  // namespace platform::d3d9

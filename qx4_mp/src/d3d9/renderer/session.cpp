@@ -1,6 +1,7 @@
 #include "session.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "d3d9/guest_memory.h"
 #include "d3d9/renderer/flags.h"
@@ -110,35 +111,32 @@ void Renderer::Session::CaptureDirtyMasks(const GuestDevice& device) {
   profiler_.NoteDirtyMasks(device);
 }
 
-std::optional<DrawStateSnapshot> Renderer::Session::CaptureDraw(uint32_t device_address,
-                                                                const DrawRange& range,
-                                                                bool is_recorded) {
+const GuestDevice* Renderer::Session::BeginDraw(uint32_t device_address) {
   CountSubmittedDraw();
   const auto* const device = GuestRecordAt<GuestDevice>(device_address);
-  if (!device) {
-    ReportDroppedDraw("no device");
-    return std::nullopt;
-  }
-  std::optional<DrawStateSnapshot> draw = CaptureDrawState(*device, range);
-  if (!shaders_.ResolveShadersAndConstants(device_address, *device, dirty_masks_, *draw,
-                                           recording_.arena)) {
-    shaders_.ReportCacheMiss(*draw, recorded_target_size_.width, recorded_target_size_.height);
-  }
-  if (is_recorded) {
-    draw->draw_key = DrawKeyOf(*draw);
-    draw->constant_delta = recording_.RecordConstantDelta(*device, dirty_masks_);
-  }
-  dirty_masks_ = {};
-  return draw;
+  if (!device) ReportDroppedDraw("no device");
+  return device;
 }
 
-void Renderer::Session::RecordDraw(uint32_t device, const DrawRange& range) {
+// Uses up the dirty masks.
+void Renderer::Session::ResolveShaders(uint32_t device_address, const GuestDevice& device,
+                                       DrawStateSnapshot& draw) {
+  if (!shaders_.ResolveShadersAndConstants(device_address, device, std::exchange(dirty_masks_, {}),
+                                           draw, recording_.arena)) {
+    shaders_.ReportCacheMiss(draw, recorded_target_size_.width, recorded_target_size_.height);
+  }
+}
+
+void Renderer::Session::RecordDraw(uint32_t device_address, const DrawRange& range) {
+  const GuestDevice* const device = BeginDraw(device_address);
+  if (!device) return;
   MakeRoom();
   profiler_.BeginRecordedDraw(range);
-  const std::optional<DrawStateSnapshot> draw = CaptureDraw(device, range, true);
-  if (!draw) return;
   const uint32_t index = recording_.snapshots.size();
-  recording_.snapshots.push_back(*draw);
+  DrawStateSnapshot& draw = recording_.snapshots.emplace_back(*device, range);
+  draw.draw_key = DrawKeyOf(draw);
+  draw.constant_delta = recording_.RecordConstantDelta(*device, dirty_masks_);
+  ResolveShaders(device_address, *device, draw);
   profiler_.EndCapture();
   DispatchRecord(DrawCommand{index});
   profiler_.EndRecordedDraw();
@@ -179,6 +177,7 @@ void Renderer::Session::DispatchRecord(const CommandRecord& record) {
   recording_.records.push_back(record);
   if (async_this_frame_) return worker_.Publish(recording_.records.size());
   executor_.ExecuteCommand(recording_, recording_.records.size() - 1);
+  recording_.DropExecuted();
 }
 
 void Renderer::Session::WaitForWorker() {
@@ -189,16 +188,24 @@ void Renderer::Session::WaitForWorker() {
 
 // Draws that are not recorded
 
-void Renderer::Session::DrawVertices(uint32_t device, const DrawRange& range) {
+std::optional<DrawStateSnapshot> Renderer::Session::CaptureDrawState(uint32_t device_address,
+                                                                     const DrawRange& range) {
   WaitForWorker();
-  if (const auto draw = CaptureDraw(device, range, false)) executor_.DrawVertices(*draw);
+  std::optional<DrawStateSnapshot> draw;
+  if (const GuestDevice* const device = BeginDraw(device_address)) {
+    ResolveShaders(device_address, *device, draw.emplace(*device, range));
+  }
+  return draw;
+}
+
+void Renderer::Session::DrawVertices(uint32_t device, const DrawRange& range) {
+  if (const auto draw = CaptureDrawState(device, range)) executor_.DrawVertices(*draw);
 }
 
 void Renderer::Session::DrawUserVertices(uint32_t device, const DrawRange& range,
                                          const UserVertices& vertices,
                                          const std::optional<UserIndices>& indices) {
-  WaitForWorker();
-  if (const auto draw = CaptureDraw(device, range, false)) {
+  if (const auto draw = CaptureDrawState(device, range)) {
     executor_.DrawUserVertices(*draw, vertices, indices);
   }
 }

@@ -42,9 +42,12 @@ class Renderer::Session {
   Session(std::unique_ptr<OutputWindow> output, platform::ComPtr<IDirect3DDevice9Ex> device,
           uint32_t max_anisotropy);
 
-  // None when the guest has no device there.
-  std::optional<DrawStateSnapshot> CaptureDraw(uint32_t device, const DrawRange& range,
-                                               bool is_recorded);
+  // Counts it. Null when the guest has no device there.
+  const GuestDevice* BeginDraw(uint32_t device_address);
+  void ResolveShaders(uint32_t device_address, const GuestDevice& device, DrawStateSnapshot& draw);
+  // Of a draw that is not recorded, and after the worker has caught up.
+  std::optional<DrawStateSnapshot> CaptureDrawState(uint32_t device_address,
+                                                    const DrawRange& range);
   void MakeRoom();
   void DispatchRecord(const CommandRecord& record);
   void ResetFrame();

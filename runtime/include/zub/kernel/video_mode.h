@@ -1,4 +1,4 @@
-// The video mode, as a record for the guest.
+// The video mode, as a record for the guest, and what the guest has on display.
 #pragma once
 
 #include "zub/core/endian.h"
@@ -20,5 +20,8 @@ struct GuestVideoMode {
 static_assert(sizeof(GuestVideoMode) == 48);
 
 void FillVideoMode(GuestVideoMode* mode);
+
+// The address that the guest named in its last swap; 0 before the first. Any thread.
+uint32_t SwappedFrontBuffer();
 
 }  // namespace zub::kernel::xboxkrnl

@@ -1,6 +1,7 @@
 // The guest's display: its mode, the way to its graphics system, and the swap of frames.
 
 #include <algorithm>
+#include <atomic>
 
 #include "guest_memory.h"
 #include "zub/core/display_settings.h"
@@ -13,6 +14,8 @@
 
 namespace zub::kernel::xboxkrnl {
 namespace {
+
+std::atomic<uint32_t> swapped_front_buffer;
 
 struct GuestDisplayInformation {
   be_u16 width;
@@ -173,6 +176,7 @@ void VdSwap_entry(MappedPtr<SwapPacket> packet, MappedPtr<be_u32> fetch, uint32_
     ZUB_ERROR(Krnl, "VdSwap: Invalid front buffer virtual address 0x{:08X}", front_buffer);
     return;
   }
+  swapped_front_buffer = front_buffer;
   ++swap_count;
   if (FLAGS(qx4_gpu_probe_logging) && (swap_count <= 64 || swap_count % 120 == 0)) {
     const auto value = [](MappedPtr<be_u32> word) { return word ? word->value() : 0; };
@@ -200,5 +204,7 @@ void VdSwap_entry(MappedPtr<SwapPacket> packet, MappedPtr<be_u32> fetch, uint32_
   *packet = result;
 }
 ZUB_EXPORT(VdSwap);
+
+uint32_t SwappedFrontBuffer() { return swapped_front_buffer; }
 
 }  // namespace zub::kernel::xboxkrnl

@@ -232,8 +232,9 @@ const char* Reader::ReadOperand(char letter, uint32_t registers, Operand& operan
   const OperandToken token = operand.token = TakeRegister();
   if (token.number + registers > CountOf(token.type())) return "a register does not exist";
   const RegisterFile& file = *FindFile(token.type());
-  if (file.operands.find(letter) == std::string_view::npos)
+  if (file.operands.find(letter) == std::string_view::npos) {
     return "a register is of the wrong type";
+  }
   const bool is_modifier_known =
       tokens::IsDestination(letter) ? token.shift() == 0 : CanModify(token.modifier(), letter);
   if (!is_modifier_known) return "an operand's modifier is not of model 3";

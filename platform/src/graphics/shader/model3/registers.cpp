@@ -69,8 +69,7 @@ Registers::Registers(SpirvBuilder& b, const Program& program, uint32_t first_bin
   uint32_t binding = first_binding;
   if (program.constant_count) constants_ = DeclareConstants(binding++);
   for (const Sampler& sampler : program.samplers) {
-    textures_[sampler.number] = DeclareTexture(sampler.type, binding);
-    binding += 2;
+    textures_[sampler.number] = DeclareTexture(sampler.type, binding++);
   }
 }
 
@@ -91,15 +90,14 @@ Id Registers::DeclareConstants(uint32_t binding) {
   return DeclareResource(StorageClass::Uniform, block, binding);
 }
 
-Registers::Texture Registers::DeclareTexture(tokens::TextureType type, uint32_t first_binding) {
+Registers::Texture Registers::DeclareTexture(tokens::TextureType type, uint32_t binding) {
   constexpr uint32_t kSampled = 1;
   const Id image_type =
       b_.Type(Op::OpTypeImage, {b_.Float(), static_cast<uint32_t>(DimensionOf(type)), 0, 0, 0,
                                 kSampled, static_cast<uint32_t>(spv::ImageFormat::Unknown)});
-  return {type, image_type,
-          DeclareResource(StorageClass::UniformConstant, image_type, first_binding),
-          DeclareResource(StorageClass::UniformConstant, b_.Type(Op::OpTypeSampler, {}),
-                          first_binding + 1)};
+  const Id sampled_type = b_.Type(Op::OpTypeSampledImage, {image_type});
+  return {type, sampled_type,
+          DeclareResource(StorageClass::UniformConstant, sampled_type, binding)};
 }
 
 void Registers::Clear() {
@@ -195,10 +193,7 @@ Id Registers::ReadCondition(const Operand& source) {
 
 Id Registers::ReadSampler(uint32_t number) {
   const Texture& texture = textures_[number];
-  const Id image = b_.Emit(Op::OpLoad, texture.image_type, {texture.image});
-  const Id sampler = b_.Emit(Op::OpLoad, b_.Type(Op::OpTypeSampler, {}), {texture.sampler});
-  return b_.Emit(Op::OpSampledImage, b_.Type(Op::OpTypeSampledImage, {texture.image_type}),
-                 {image, sampler});
+  return b_.Emit(Op::OpLoad, texture.sampled_type, {texture.variable});
 }
 
 void Registers::Write(const Instruction& instruction, Id value) {

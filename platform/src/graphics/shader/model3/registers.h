@@ -49,14 +49,13 @@ class Registers {
   };
   struct Texture {
     tokens::TextureType type;
-    Id image_type;
-    Id image;
-    Id sampler;
+    Id sampled_type;
+    Id variable;
   };
 
   Id DeclareResource(spv::StorageClass storage, Id type, uint32_t binding);
   Id DeclareConstants(uint32_t binding);
-  Texture DeclareTexture(tokens::TextureType type, uint32_t first_binding);
+  Texture DeclareTexture(tokens::TextureType type, uint32_t binding);
 
   const File& FileOf(RegisterType type) const;
   Id IndexOf(const Operand& operand, uint32_t row);

@@ -4,8 +4,7 @@
 // that it reads and the pixel shader that it feeds. Where a translated shader expects things:
 //
 // - Its descriptors are those of set 0, the pixel shader's from `first_binding` on: the constants
-// if it reads any, then
-//   an image and a sampler for each of Program::samplers.
+//   if it reads any, then an image with its sampler for each of Program::samplers.
 // - An input travels in the location that has its register's number. What nothing provides reads
 //   (0, 0, 0, 1). Colour output n is location n.
 // - Clip space is Direct3D's, and the viewport has to lie half a pixel further right and down.

@@ -23,7 +23,7 @@ class DrawAids {
   DrawAids(IDirect3DDevice9Ex& device, FrameProfiler& profiler)
       : device_(device), profiler_(profiler) {}
 
-  void BeginFrame() { ++frame_; }
+  void BeginFrame(bool is_picked);
 
   // Materials (material_aids.cpp).
   IDirect3DPixelShader9* PixelShaderOf(const DrawStateSnapshot& draw);
@@ -59,6 +59,7 @@ class DrawAids {
   IDirect3DDevice9Ex& device_;
   FrameProfiler& profiler_;
   uint64_t frame_ = 0;
+  D3DFILLMODE highlight_fill_mode_ = D3DFILL_SOLID;
   platform::ComPtr<IDirect3DPixelShader9> highlight_shader_;
   Once hide_is_reported_;
 

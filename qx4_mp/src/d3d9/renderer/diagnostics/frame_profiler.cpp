@@ -64,9 +64,9 @@ void FrameProfiler::EndFrame(const DrawRecording& recording) {
   recorded.after_draws_ns += Lap();
   frame.whole_ns = lap_start_ns_ - std::exchange(frame_end_ns_, lap_start_ns_);
   stability.EndFrame();
-  if (FLAGS(qx4_d3d9_record) && !recording.snapshots.empty()) {
+  if (FLAGS(qx4_d3d9_record) && recording.draw_count()) {
     ZUB_INFO(Gpu, "qx4_d3d9: PROF/record {} draws, {} constant deltas, {:.2f} MB, {:.2f} ms",
-             recording.snapshots.size(), recording.constant_deltas.size(),
+             recording.draw_count(), recording.constant_deltas.size(),
              recording.used_bytes() / kMebibyte, Ms(frame.recording_ns));
   }
 }

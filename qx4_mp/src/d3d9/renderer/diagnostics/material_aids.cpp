@@ -27,6 +27,12 @@ constexpr DWORD kMagentaShader[] = {
 
 }  // namespace
 
+// The highlight blinks, but not in a pick: its box would fall between the wires.
+void DrawAids::BeginFrame(bool is_picked) {
+  const bool is_wired = ++frame_ / kFramesPerBlink % 2 && !is_picked;
+  highlight_fill_mode_ = is_wired ? D3DFILL_WIREFRAME : D3DFILL_SOLID;
+}
+
 IDirect3DPixelShader9* DrawAids::PixelShaderOf(const DrawStateSnapshot& draw) {
   if (Selects(FLAGS(qx4_d3d9_dbg_highlight_ps), draw)) {
     if (!highlight_shader_) {
@@ -38,14 +44,14 @@ IDirect3DPixelShader9* DrawAids::PixelShaderOf(const DrawStateSnapshot& draw) {
 }
 
 D3DFILLMODE DrawAids::FillModeOf(const DrawStateSnapshot& draw) const {
-  const bool blinks = Selects(FLAGS(qx4_d3d9_dbg_highlight_ps), draw);
-  return blinks && frame_ / kFramesPerBlink % 2 ? D3DFILL_WIREFRAME : D3DFILL_SOLID;
+  return Selects(FLAGS(qx4_d3d9_dbg_highlight_ps), draw) ? highlight_fill_mode_ : D3DFILL_SOLID;
 }
 
 bool DrawAids::Hides(const DrawStateSnapshot& draw) {
   if (const uint32_t solo = FLAGS(qx4_d3d9_dbg_solo_ps); solo && !Selects(solo, draw)) return true;
-  if (!FLAGS(qx4_d3d9_dbg_hide_matched) || !Selects(FLAGS(qx4_d3d9_dbg_blend_ps), draw))
+  if (!FLAGS(qx4_d3d9_dbg_hide_matched) || !Selects(FLAGS(qx4_d3d9_dbg_blend_ps), draw)) {
     return false;
+  }
   if (hide_is_reported_.Take()) {
     ZUB_INFO(Gpu,
              "qx4_d3d9: HIDEMATCH hiding ps={:08X} -- if the surface you aimed at just "

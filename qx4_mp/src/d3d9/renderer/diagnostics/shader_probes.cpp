@@ -160,7 +160,7 @@ bool ShaderProbes::Rebuild(IDirect3DDevice9Ex& device, ShaderRecord& record) con
 // Constants
 
 void ShaderProbes::ReportLiterals(const ShaderRecord& record, GuestConstants& constants) {
-  const uint32_t object = constants.shader_object();
+  const uint32_t object = constants.literals().shader_object();
   const GuestShader shader(object, record.stage());
   if (!shader || objects_with_reported_literals_.size() >= FLAGS(qx4_d3d9_dbg_literals) ||
       !objects_with_reported_literals_.insert(object).second) {
@@ -172,12 +172,12 @@ void ShaderProbes::ReportLiterals(const ShaderRecord& record, GuestConstants& co
     ZUB_INFO(
         Gpu, "qx4_d3d9: LITERAL {} obj={:08X} c{} = {}  source={}", stage, object, constant,
         fmt::join(value, " "),
-        constants.FindLiteral(constant) ? "shader literal table" : "SHADOW/RING (likely zero)");
+        constants.literals().Find(constant) ? "shader literal table" : "SHADOW/RING (likely zero)");
   }
   ZUB_INFO(Gpu,
            "qx4_d3d9: LITERAL {} obj={:08X} literal_count={} file_base={} def_offset={:#x} "
            "physical={:08X} remapCount={}",
-           stage, object, constants.literal_range_count(), kConstantCount * record.stage(),
+           stage, object, constants.literals().range_count(), kConstantCount * record.stage(),
            shader.description().literal_table_offset.value(), shader.base_address(),
            record.entry->remap_count);
 }

@@ -44,8 +44,8 @@ CommandExecutor::CommandExecutor(IDirect3DDevice9Ex& device, Extent output_size,
       picker_(device, state_) {}
 
 void CommandExecutor::BeginFrame() {
-  aids_.BeginFrame();
   picker_.ArmIfRequested();
+  aids_.BeginFrame(picker_.is_busy());
   device_.BeginScene();
 }
 

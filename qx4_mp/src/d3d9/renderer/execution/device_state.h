@@ -4,6 +4,7 @@
 #pragma once
 
 #include <array>
+#include <bit>
 #include <cstdint>
 #include <optional>
 
@@ -22,6 +23,15 @@ class DeviceState {
 
   void SetRenderState(D3DRENDERSTATETYPE state, DWORD value) {
     if (Changes(shadow_.render_states[state], value)) device_.SetRenderState(state, value);
+  }
+  // The first target makes all of itself the viewport.
+  void SetRenderTarget(uint32_t index, IDirect3DSurface9* surface) {
+    device_.SetRenderTarget(index, surface);
+    shadow_.viewport.reset();
+  }
+  void SetViewport(const D3DVIEWPORT9& viewport) {
+    if (Changes(shadow_.viewport, std::bit_cast<ViewportBytes>(viewport)))
+      device_.SetViewport(&viewport);
   }
   void SetVertexShader(IDirect3DVertexShader9* shader) {
     if (Changes(shadow_.vertex_shader, shader)) device_.SetVertexShader(shader);
@@ -69,6 +79,8 @@ class DeviceState {
   template <class T>
   using Known = std::optional<T>;
 
+  using ViewportBytes = std::array<uint8_t, sizeof(D3DVIEWPORT9)>;
+
   struct Streams {
     Known<IDirect3DVertexDeclaration9*> declaration;
     std::array<Known<std::pair<IDirect3DVertexBuffer9*, uint32_t>>, kStreamCount> sources;
@@ -76,6 +88,7 @@ class DeviceState {
   };
   struct Shadow {
     std::array<Known<DWORD>, 256> render_states;
+    Known<ViewportBytes> viewport;
     Known<IDirect3DVertexShader9*> vertex_shader;
     Known<IDirect3DPixelShader9*> pixel_shader;
     Streams streams;

@@ -13,7 +13,7 @@ void CommandExecutor::ApplyViewport(const DrawStateSnapshot& draw) {
   const HostViewport host =
       ComputeViewport(draw.viewport, targets_.size().width, targets_.size().height);
   viewport_correction_ = host.correction;
-  if (host.viewport.Width && host.viewport.Height) device_.SetViewport(&host.viewport);
+  if (host.viewport.Width && host.viewport.Height) state_.SetViewport(host.viewport);
 }
 
 bool CommandExecutor::ApplyShaders(const DrawStateSnapshot& draw) {

@@ -3,6 +3,7 @@
 #include "d3d9/guest_memory.h"
 #include "zub/core/display_settings.h"
 #include "zub/core/log.h"
+#include "zub/kernel/video_mode.h"
 
 namespace qx4::d3d9 {
 namespace {
@@ -29,13 +30,13 @@ RenderTargets::RenderTargets(IDirect3DDevice9Ex& device, DeviceState& state, Ext
 
 void RenderTargets::Bind(const RenderTargetCommand& command) {
   if (!command.surface) {
-    if (command.index != 0) device_.SetRenderTarget(command.index, nullptr);
+    if (command.index != 0) state_.SetRenderTarget(command.index, nullptr);
     return;
   }
   const auto* const surface = GuestRecordAt<GuestSurface>(command.surface);
   IDirect3DSurface9* const target = tracker_.GetRenderTargetSurface(command.surface, command.index);
   if (!surface || !target) return;
-  device_.SetRenderTarget(command.index, target);
+  state_.SetRenderTarget(command.index, target);
   if (command.index != 0) return;
 
   color_surface_ = command.surface;
@@ -91,7 +92,7 @@ void RenderTargets::ResolveCopy(const ResolveCommand& command) {
     return;
   }
   tracker_.ResolveColor(destination, command.area, command.writeback);
-  // The swap does not say what it shows. The window need not have the size of the guest's display.
+  // The window need not have the size of the guest's display.
   const Extent size = {destination.width, destination.height};
   if (size == output_size_ || size == guest_display_size_) {
     front_buffer_address_ = destination.base_address;
@@ -113,8 +114,12 @@ void RenderTargets::ResolveClear(const ResolveCommand& command) {
   if (has_previous) device_.SetViewport(&previous);
 }
 
+// The game's internal resolution may be neither the window's nor the display's, so what it told the
+// kernel goes before the guess by size.
 void RenderTargets::ShowFrontBuffer() {
-  IDirect3DTexture9* const texture = tracker_.FindResolvedTexture(front_buffer_address_);
+  IDirect3DTexture9* texture =
+      tracker_.FindResolvedTexture(zub::kernel::xboxkrnl::SwappedFrontBuffer());
+  if (!texture) texture = tracker_.FindResolvedTexture(front_buffer_address_);
   ComPtr<IDirect3DSurface9> front, back;
   if (!texture || FAILED(texture->GetSurfaceLevel(0, front.ReleaseAndGetAddressOf())) ||
       FAILED(device_.GetBackBuffer(0, 0, D3DBACKBUFFER_TYPE_MONO, back.ReleaseAndGetAddressOf()))) {

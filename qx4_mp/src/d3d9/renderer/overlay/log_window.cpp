@@ -4,6 +4,7 @@
 
 #include <utility>
 
+#include "overlay/widgets.h"
 #include "zub/core/log_config.h"
 
 namespace qx4::d3d9 {
@@ -32,8 +33,7 @@ bool LogWindow::Draw() {
   }
 
   bool is_open = true;
-  ImGui::SetNextWindowSize({900, 420}, ImGuiCond_FirstUseEver);
-  if (ImGui::Begin("Log (F2)", &is_open)) {
+  if (BeginWindow("Log (F2)", {60, 60}, {900, 420}, &is_open)) {
     ImGui::SetNextItemWidth(260);
     ImGui::InputTextWithHint("##logfilter", "filter (substring)", filter_.data(), filter_.size());
     ImGui::SameLine();

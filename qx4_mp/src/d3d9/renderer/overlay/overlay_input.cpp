@@ -56,7 +56,9 @@ void OverlayInput::Toggle(std::atomic<bool>& is_shown) {
   is_shown = !is_shown;
   if (&is_shown == &shows_picker_) TakeCursorFromGame(is_shown);
   if (!begins_to_listen) return;
+  // What went down before the last window closed has gone up unseen.
   Queue([](ImGuiIO& io) {
+    io.ClearEventsQueue();
     io.ClearInputKeys();
     io.ClearInputMouse();
   });

@@ -3,17 +3,16 @@
 #include <fmt/format.h>
 
 #include <algorithm>
-#include <cinttypes>
 
 #include "d3d9/renderer/flags.h"
 #include "d3d9/resources/flags.h"
+#include "overlay/widgets.h"
 #include "zub/core/bits.h"
 
 namespace qx4::d3d9 {
 namespace {
 
 constexpr int kFramesPerHoverPick = 8;
-constexpr ImVec2 kWindowSize = {620, 300};
 constexpr ImVec4 kNearestColor = {0.4f, 1, 0.4f, 1};
 constexpr ImVec4 kDeeperColor = {0.7f, 0.7f, 0.7f, 1};
 
@@ -25,13 +24,17 @@ const char* RemarkOn(const PickHit& hit) {
   return hit.ps_object ? "" : "   [depth prepass]";
 }
 
-// Beside the one before while there is room.
-bool RowButton(const std::string& label, const char* tooltip = nullptr) {
+// Puts the next item beside the last while there is room.
+void ContinueRow(const std::string& label) {
   ImGui::SameLine();
   const float width = ImGui::CalcTextSize(label.c_str()).x + 2 * ImGui::GetStyle().FramePadding.x;
   if (width > ImGui::GetContentRegionAvail().x) ImGui::NewLine();
+}
+
+bool RowButton(const std::string& label, const char* tooltip = nullptr) {
+  ContinueRow(label);
   const bool is_pressed = ImGui::SmallButton(label.c_str());
-  if (tooltip) ImGui::SetItemTooltip("%s", tooltip);
+  if (tooltip) SetWrappedTooltip(tooltip);
   return is_pressed;
 }
 
@@ -44,8 +47,9 @@ void SelectionButton(uint32_t& flag, uint32_t value, const std::string& select,
 
 void DrawShaderButtons(Picker& picker, const PickHit& hit) {
   const uint32_t hash = zub::LowHalf(hit.microcode_hash);
-  if (ImGui::SmallButton("copy dbg_oc0_lo32"))
+  if (ImGui::SmallButton("copy dbg_oc0_lo32")) {
     ImGui::SetClipboardText(fmt::to_string(hash).c_str());
+  }
   ImGui::SameLine();
   ImGui::Text("%u", hash);
   if (RowButton("copy dump name")) {
@@ -103,8 +107,9 @@ void DrawRow(Picker& picker, const PickHit& hit, int row) {
   ImGui::TextColored(row == 0 ? kNearestColor : kDeeperColor,
                      "%s draw #%u  px=%u  ps=%08X  vs=%08X%s", row == 0 ? "->" : "  ",
                      hit.draw_index, hit.pixels, hit.ps_object, hit.vs_object, RemarkOn(hit));
-  ImGui::SameLine();
-  ImGui::TextDisabled("ucode 0x%016" PRIX64, hit.microcode_hash);
+  const std::string microcode = fmt::format("ucode 0x{:016X}", hit.microcode_hash);
+  ContinueRow(microcode);
+  ImGui::TextDisabled("%s", microcode.c_str());
   DrawShaderButtons(picker, hit);
   DrawMaterialButtons(hit);
   ImGui::Separator();
@@ -117,11 +122,7 @@ bool PickerWindow::Draw(Picker& picker, std::optional<ImVec2> scene_click) {
   Update(picker, scene_click);
 
   bool is_open = true;
-  // Below the renderer's window, where the display is tall enough for both.
-  const float top = std::clamp(ImGui::GetIO().DisplaySize.y - kWindowSize.y, 0.0f, 700.0f);
-  ImGui::SetNextWindowPos({20, top}, ImGuiCond_FirstUseEver);
-  ImGui::SetNextWindowSize(kWindowSize, ImGuiCond_FirstUseEver);
-  if (ImGui::Begin("Shader picker (F3)", &is_open)) {
+  if (BeginWindow("Shader picker (F3)", {20, 700}, {620, 300}, &is_open)) {
     DrawOptions(picker);
     if (is_pending_) ImGui::TextUnformatted("picking...");
     DrawHits(picker);
@@ -153,10 +154,8 @@ void PickerWindow::DrawOptions(Picker& picker) {
   ImGui::TextWrapped(
       "CLICK any surface to identify the shader that drew it. The nearest hit is highlighted in "
       "WIREFRAME automatically -- if that is not the surface you wanted, 'highlight' the other "
-      "rows "
-      "until the right one lights up. Nearest means nearest IN DEPTH, so a decal or overlay in "
-      "front "
-      "of your target will win.");
+      "rows until the right one lights up. Nearest means nearest IN DEPTH, so a decal or overlay "
+      "in front of your target will win.");
   int box_size = FLAGS(qx4_d3d9_dbg_pick_size);
   ImGui::SetNextItemWidth(120);
   if (ImGui::InputInt("box size (px)", &box_size)) {

@@ -8,6 +8,7 @@
 #include "d3d9/renderer/flags.h"
 #include "d3d9/resources/flags.h"
 #include "d3d9/resources/resource_tracker.h"
+#include "overlay/widgets.h"
 #include "zub/core/text.h"
 
 namespace qx4::d3d9 {
@@ -83,9 +84,7 @@ void DrawMipTests() {
 }  // namespace
 
 void RendererWindow::Draw() {
-  ImGui::SetNextWindowPos({20, 20}, ImGuiCond_FirstUseEver);
-  ImGui::SetNextWindowSize({780, 660}, ImGuiCond_FirstUseEver);
-  if (ImGui::Begin("QX4 D3D9 renderer")) {
+  if (BeginWindow("QX4 D3D9 renderer", {20, 20}, {780, 660})) {
     const float rate = ImGui::GetIO().Framerate;
     ImGui::Text("%.1f FPS  (%.2f ms/frame)", rate, 1000 / rate);
     ImGui::Separator();

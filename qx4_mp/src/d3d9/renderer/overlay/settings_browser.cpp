@@ -6,6 +6,7 @@
 #include <filesystem>
 #include <set>
 
+#include "overlay/widgets.h"
 #include "zub/core/config_file.h"
 #include "zub/core/host_files.h"
 #include "zub/core/log.h"
@@ -83,11 +84,8 @@ void DrawFlag(const cvar::FlagEntry& flag) {
   ImGui::SameLine();
   const auto& lifecycle = kLifecycles[static_cast<size_t>(flag.lifecycle)];
   ImGui::TextColored(lifecycle.color, "[%s]", lifecycle.name);
-  if (!flag.description.empty() && ImGui::BeginItemTooltip()) {
-    ImGui::PushTextWrapPos(600);
-    ImGui::Text("%s\n\ndefault: %s", flag.description.c_str(), flag.default_value.c_str());
-    ImGui::PopTextWrapPos();
-    ImGui::EndTooltip();
+  if (!flag.description.empty() && ImGui::IsItemHovered()) {
+    SetWrappedTooltip(flag.description + "\n\ndefault: " + flag.default_value);
   }
   ImGui::PopID();
 }
@@ -102,7 +100,8 @@ void SettingsBrowser::Draw() {
 
   DrawCategories();
   ImGui::SameLine();
-  ImGui::BeginChild("##entries", {0, kListHeight}, ImGuiChildFlags_Borders);
+  ImGui::BeginChild("##entries", {0, kListHeight}, ImGuiChildFlags_Borders,
+                    ImGuiWindowFlags_HorizontalScrollbar);
   for (const cvar::FlagEntry& flag : cvar::AllFlags()) {
     if (Shows(flag)) DrawFlag(flag);
   }

@@ -15,12 +15,18 @@ std::span<Vector> ConstantArena::Allocate(size_t count) {
 void ConstantArena::Reset() { open_pages_ = 0; }
 
 void DrawRecording::Reset() {
-  snapshots.clear();
+  DropExecuted();
+  dropped_snapshots = 0;
   snapshots.reserve(kSnapshotLimit);
-  records.clear();
   records.reserve(kRecordLimit);
   constant_deltas.clear();
   constant_pool.clear();
+}
+
+void DrawRecording::DropExecuted() {
+  dropped_snapshots += snapshots.size();
+  snapshots.clear();
+  records.clear();
   arena.Reset();
 }
 

@@ -84,6 +84,9 @@ struct DrawRecording {
   static constexpr size_t kRecordLimit = 0xC000;
 
   void Reset();
+  // When all is executed: the next draw gets the same memory, which is still in the CPU's cache.
+  void DropExecuted();
+  size_t draw_count() const { return dropped_snapshots + snapshots.size(); }
   // Until then snapshots and records stay in place, and another thread may read them.
   bool is_full() const {
     return snapshots.size() >= kSnapshotLimit || records.size() >= kRecordLimit;
@@ -97,6 +100,7 @@ struct DrawRecording {
   std::vector<ConstantDelta> constant_deltas;
   std::vector<GuestVector> constant_pool;
   ConstantArena arena;
+  size_t dropped_snapshots = 0;
 };
 
 }  // namespace qx4::d3d9

@@ -18,7 +18,28 @@ uint32_t VertexShaderVariant(const GuestDevice& device) {
   return shader && shader.description().flags & GuestShaderDescription::kHasDepthVariant;
 }
 
+StreamStrides ReadStreamStrides(const GuestDevice& device) {
+  const auto& words = device.stream_stride_words;
+  return {4u * words[0], 4u * words[1], 4u * words[2], 4u * words[3]};
+}
+
 }  // namespace
+
+DrawStateSnapshot::DrawStateSnapshot(const GuestDevice& device, const DrawRange& range)
+    : range(range),
+      texture_fetch(device.texture_fetch),
+      vertex_fetch(device.vertex_fetch),
+      shaders{{{device.vertex_shader, VertexShaderVariant(device)}, {device.pixel_shader}}},
+      indices(ReadIndexBuffer(device.index_buffer)),
+      vertex_declaration(device.vertex_declaration),
+      stream_strides(ReadStreamStrides(device)),
+      viewport(ReadViewportTransform(device)),
+      depth(device.depth_control),
+      blend(device.blend_control),
+      cull(device.cull_control),
+      alpha_test(device.color_control),
+      alpha_reference(device.alpha_reference),
+      color_mask(device.color_masks & 0xFu) {}
 
 VertexStreamDesc DrawStateSnapshot::stream(uint32_t index) const {
   const xenos::VertexFetchConstant fetch = vertex_fetch[kStreamCount - 1 - index].value();
@@ -41,24 +62,6 @@ ViewportTransform ReadViewportTransform(const GuestDevice& device) {
                      control.y_offset_enable ? device.y_offset.value() : 0,
                      control.z_offset_enable ? device.z_offset.value() : 0},
           .clip_disabled = device.clip_control.value().clip_disable != 0};
-}
-
-DrawStateSnapshot CaptureDrawState(const GuestDevice& device, const DrawRange& range) {
-  const auto& words = device.stream_stride_words;
-  return {.range = range,
-          .texture_fetch = device.texture_fetch,
-          .vertex_fetch = device.vertex_fetch,
-          .shaders = {{{device.vertex_shader, VertexShaderVariant(device)}, {device.pixel_shader}}},
-          .indices = ReadIndexBuffer(device.index_buffer),
-          .vertex_declaration = device.vertex_declaration,
-          .stream_strides = {4u * words[0], 4u * words[1], 4u * words[2], 4u * words[3]},
-          .viewport = ReadViewportTransform(device),
-          .depth = device.depth_control,
-          .blend = device.blend_control,
-          .cull = device.cull_control,
-          .alpha_test = device.color_control,
-          .alpha_reference = device.alpha_reference,
-          .color_mask = device.color_masks & 0xFu};
 }
 
 uint64_t DrawKeyOf(const DrawStateSnapshot& draw) {

@@ -38,6 +38,9 @@ struct DrawStateSnapshot {
     std::optional<std::span<const Vector>> constants;
   };
 
+  // All but the shaders' records and constants, and the key.
+  DrawStateSnapshot(const GuestDevice& device, const DrawRange& range);
+
   uint32_t vs_object() const { return shaders[kVertexStage].object; }
   uint32_t ps_object() const { return shaders[kPixelStage].object; }
   TextureFetchDesc texture(uint32_t sampler) const {
@@ -66,8 +69,6 @@ struct DrawStateSnapshot {
 };
 
 ViewportTransform ReadViewportTransform(const GuestDevice& device);
-// All but the shaders' records and constants, and the key.
-DrawStateSnapshot CaptureDrawState(const GuestDevice& device, const DrawRange& range);
 uint64_t DrawKeyOf(const DrawStateSnapshot& draw);
 
 }  // namespace qx4::d3d9

@@ -62,6 +62,7 @@ void ShaderResolver::ReportCacheMiss(const DrawStateSnapshot& draw, uint32_t tar
 
 void ShaderResolver::ForgetShaders() {
   memo_.fill({});
+  ShaderCache::Get().ForgetShaderObjects();
   ForgetConstants();
 }
 

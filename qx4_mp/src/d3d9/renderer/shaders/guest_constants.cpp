@@ -2,24 +2,16 @@
 
 namespace qx4::d3d9 {
 
-GuestConstants::GuestConstants(const GuestDevice& device, const ConstantBindingStore& bindings,
-                               Stage stage)
-    : device_(device),
-      bindings_(bindings),
-      stage_(stage),
-      shader_object_(stage == kVertexStage ? device.vertex_shader : device.pixel_shader) {
-  ReadShaderLiteralRanges();
-}
-
-void GuestConstants::ReadShaderLiteralRanges() {
+ShaderLiterals::ShaderLiterals(uint32_t shader_object, Stage stage)
+    : shader_object_(shader_object) {
   using Table = GuestShaderDescription::LiteralTable;
   using Entry = GuestShaderDescription::LiteralEntry;
-  const GuestShader shader(shader_object_, stage_);
+  const GuestShader shader(shader_object, stage);
   const uint32_t offset = shader ? shader.description().literal_table_offset.value() : 0;
   const Table* const table = offset ? shader.TableAt<Table>(offset) : nullptr;
   if (!table) return;
 
-  const size_t entry_count = std::min(table->entries_size / sizeof(Entry), literal_ranges_.size());
+  const size_t entry_count = std::min(table->entries_size / sizeof(Entry), ranges_.size());
   for (uint32_t i = 0; i < entry_count; ++i) {
     const Entry* const entry = shader.TableAt<Entry>(offset + sizeof(Table) + i * sizeof(Entry));
     if (!entry || !entry->float_count) return;
@@ -27,23 +19,22 @@ void GuestConstants::ReadShaderLiteralRanges() {
     const uint8_t* const values = GuestPhysicalToHost(shader.PhysicalAddressOf(entry->data_offset),
                                                       count * sizeof(GuestVector));
     if (!values) return;
-    literal_ranges_[literal_range_count_++] = {entry->first_register, count,
-                                               reinterpret_cast<const GuestVector*>(values)};
+    ranges_[range_count_++] = {entry->first_register - stage * kConstantCount, count,
+                               reinterpret_cast<const GuestVector*>(values)};
   }
+}
+
+const GuestVector* ShaderLiterals::Find(uint32_t constant) const {
+  for (const Range& range : std::span(ranges_).first(range_count_)) {
+    if (constant - range.first < range.count) return &range.values[constant - range.first];
+  }
+  return nullptr;
 }
 
 Vector GuestConstants::Read(uint32_t constant) {
-  const GuestVector* value = FindLiteral(constant);
+  const GuestVector* value = literals_.Find(constant);
   if (!value) value = FindBound(constant);
   return ToHost(value ? *value : device_.constants[stage_][constant]);
-}
-
-const GuestVector* GuestConstants::FindLiteral(uint32_t constant) const {
-  for (const LiteralRange& range : std::span(literal_ranges_).first(literal_range_count_)) {
-    const uint32_t index = stage_ * kConstantCount + constant - range.first;
-    if (index < range.count) return &range.values[index];
-  }
-  return nullptr;
 }
 
 const GuestVector* GuestConstants::FindBound(uint32_t constant) {

@@ -13,33 +13,46 @@
 
 namespace qx4::d3d9 {
 
-class GuestConstants {
+// Where a shader object has the constants that it brings itself.
+class ShaderLiterals {
  public:
-  GuestConstants(const GuestDevice& device, const ConstantBindingStore& bindings, Stage stage);
+  ShaderLiterals() = default;
+  ShaderLiterals(uint32_t shader_object, Stage stage);
 
-  Vector Read(uint32_t constant);
   // Null when it is none.
-  const GuestVector* FindLiteral(uint32_t constant) const;
+  const GuestVector* Find(uint32_t constant) const;
 
   uint32_t shader_object() const { return shader_object_; }
-  uint32_t literal_range_count() const { return literal_range_count_; }
+  uint32_t range_count() const { return range_count_; }
 
  private:
-  struct LiteralRange {
-    uint32_t first;  // counted across both stages
+  struct Range {
+    uint32_t first;  // in the stage; it wraps for one of the other stage's
     uint32_t count;
     const GuestVector* values;
   };
 
-  void ReadShaderLiteralRanges();
+  uint32_t shader_object_ = 0;
+  uint32_t range_count_ = 0;
+  std::array<Range, 16> ranges_;
+};
+
+class GuestConstants {
+ public:
+  GuestConstants(const GuestDevice& device, const ConstantBindingStore& bindings,
+                 const ShaderLiterals& literals, Stage stage)
+      : device_(device), bindings_(bindings), literals_(literals), stage_(stage) {}
+
+  Vector Read(uint32_t constant);
+  const ShaderLiterals& literals() const { return literals_; }
+
+ private:
   const GuestVector* FindBound(uint32_t constant);
 
   const GuestDevice& device_;
   const ConstantBindingStore& bindings_;
+  const ShaderLiterals& literals_;
   const Stage stage_;
-  const uint32_t shader_object_;
-  std::array<LiteralRange, 16> literal_ranges_;
-  uint32_t literal_range_count_ = 0;
   uint32_t readable_page_ = UINT32_MAX;  // bindings come in runs, and asking takes a lock
 };
 

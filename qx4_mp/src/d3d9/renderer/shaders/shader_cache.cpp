@@ -9,7 +9,6 @@
 #include "d3d9/renderer/flags.h"
 #include "d3d9/timing.h"
 #include "platform/shader_tokens.h"
-#include "shaders/guest_constants.h"
 #include "zub/core/log.h"
 
 namespace qx4::d3d9 {
@@ -137,7 +136,10 @@ bool ShaderCache::CreateShader(ShaderRecord& record) {
 void ShaderCache::ResolveConstants(const GuestDevice& device, const ConstantBindingStore& bindings,
                                    const ShaderRecord& record, std::span<Vector> out) {
   Stopwatch stopwatch(profiling_);
-  GuestConstants constants(device, bindings, record.stage());
+  const Stage stage = record.stage();
+  const uint32_t object = stage == kVertexStage ? device.vertex_shader : device.pixel_shader;
+  if (last_literals_[stage].shader_object() != object) last_literals_[stage] = {object, stage};
+  GuestConstants constants(device, bindings, last_literals_[stage], stage);
   stopwatch.Lap(profile_.literals_ns);
   for (size_t i = 0; i < out.size(); ++i) out[i] = constants.Read(record.remap[i]);
   stopwatch.Lap(profile_.resolve_ns);

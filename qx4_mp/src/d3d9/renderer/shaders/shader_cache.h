@@ -14,6 +14,7 @@
 #include "diagnostics/shader_probes.h"
 #include "override_support.h"
 #include "recording/constant_binding_store.h"
+#include "shaders/guest_constants.h"
 #include "shaders/shader_record.h"
 
 namespace qx4::d3d9 {
@@ -43,6 +44,7 @@ class ShaderCache {
   void ForgetLastApplied() { last_applied_ = {}; }
 
   // Between frames.
+  void ForgetShaderObjects() { last_literals_ = {}; }
   void PollDebugRebuild() { probes_.PollDebugRebuild(*device_, records_); }
   void SetProfiling(bool profiling) { profiling_ = profiling; }
   Profile TakeProfile() { return std::exchange(profile_, {}); }
@@ -55,6 +57,7 @@ class ShaderCache {
   ShaderCacheImage image_;
   std::vector<uint32_t> tokens_;
   std::unordered_map<uint64_t, ShaderRecord> records_;
+  PerStage<ShaderLiterals> last_literals_{};
   PerStage<const ShaderRecord*> last_applied_{};
   OncePerKey reported_damage_{32};
   ShaderProbes probes_;
