@@ -20,7 +20,6 @@ namespace util = ui::d3d12::util;
 constexpr uint32_t kBufferMegabytes = SharedMemory::kBufferSize >> 20;
 constexpr uint32_t kGranuleShift = 22;
 constexpr D3D12_RESOURCE_STATES kFirstState = D3D12_RESOURCE_STATE_COPY_DEST;
-constexpr uint32_t kUploadPageSize = 2 << 20;
 
 }  // namespace
 
@@ -36,8 +35,7 @@ bool D3D12SharedMemory::Initialize() {
     Shutdown();
     return false;
   }
-  upload_pool_ = std::make_unique<ui::d3d12::D3D12UploadBufferPool>(command_processor_.provider(),
-                                                                    kUploadPageSize);
+  upload_pool_ = std::make_unique<ui::d3d12::D3D12UploadBufferPool>(command_processor_.provider());
   return true;
 }
 

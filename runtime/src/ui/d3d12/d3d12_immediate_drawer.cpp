@@ -18,7 +18,6 @@ namespace {
 
 enum RootParameter : UINT { kTexture, kSampler, kCoordinateSpace };
 
-constexpr uint64_t kVertexPageSize = 2 << 20;
 constexpr uint32_t kViewPageSize = 2048;
 
 constexpr DXGI_FORMAT kTextureFormat = DXGI_FORMAT_R8G8B8A8_UNORM;
@@ -60,7 +59,7 @@ UploadSpace Upload(D3D12UploadBufferPool& pool, uint64_t submission, std::span<c
 
 D3D12ImmediateDrawer::D3D12ImmediateDrawer(const D3D12Provider& provider)
     : provider_(provider),
-      vertex_pool_(provider, kVertexPageSize),
+      vertex_pool_(provider),
       view_pool_(provider.GetDevice(), D3D12_DESCRIPTOR_HEAP_TYPE_CBV_SRV_UAV, kViewPageSize) {}
 
 D3D12ImmediateDrawer::~D3D12ImmediateDrawer() {

@@ -1,7 +1,6 @@
 #include "diagnostics/hitch_log.h"
 
 #include <algorithm>
-#include <functional>
 #include <utility>
 
 #include "zub/core/log.h"

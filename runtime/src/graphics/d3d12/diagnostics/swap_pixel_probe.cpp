@@ -1,6 +1,5 @@
 #include "diagnostics/swap_pixel_probe.h"
 
-#include <cstring>
 #include <optional>
 
 #include "diagnostics/hitch_log.h"

@@ -10,14 +10,13 @@
 namespace zub::graphics::d3d12 {
 namespace {
 
-constexpr uint64_t kPageSize = 2 << 20;
 constexpr size_t kFloatConstantSize = 4 * sizeof(float);
 
 }  // namespace
 
 ConstantBuffers::ConstantBuffers(const ui::d3d12::D3D12Provider& provider,
                                  const SubmissionTimeline& timeline, const RegisterFile& regs)
-    : timeline_(timeline), regs_(regs), pool_(provider, kPageSize) {}
+    : timeline_(timeline), regs_(regs), pool_(provider) {}
 
 void ConstantBuffers::OnFrameBegin() {
   addresses_ = {};

@@ -1,7 +1,5 @@
 #include "render_target/host_targets.h"
 
-#include <utility>
-
 #include "render_target/target_formats.h"
 #include "zub/core/log.h"
 #include "zub/ui/d3d12/d3d12_util.h"

@@ -12,7 +12,6 @@ namespace {
 using RenderTarget = RenderTargetCache::RenderTarget;
 using Transfer = RenderTargetCache::OwnershipTransfer;
 
-constexpr uint64_t kVertexPageSize = 2 << 20;
 constexpr uint32_t kVerticesPerRect = 6;
 // Every target fits into it.
 constexpr LONG kViewportSize = D3D12_REQ_TEXTURE2D_U_OR_V_DIMENSION;
@@ -56,7 +55,7 @@ OwnershipTransfers::OwnershipTransfers(const RenderTargetContext& context, Edram
       host_depth_store_(context, edram),
       pipelines_(context),
       clears_(context, targets),
-      vertex_pool_(context.provider(), kVertexPageSize),
+      vertex_pool_(context.provider()),
       views_(context) {}
 
 bool OwnershipTransfers::Initialize() {

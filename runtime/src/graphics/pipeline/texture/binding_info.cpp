@@ -1,7 +1,5 @@
 // What a fetch constant says of its texture.
 
-#include <array>
-#include <bit>
 #include <mutex>
 #include <unordered_set>
 
