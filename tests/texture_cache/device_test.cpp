@@ -76,7 +76,7 @@ std::vector<TextureDeviceTest::Bytes> TextureDeviceTest::ReadHostTexture(bool si
                                                               rows.data(), row_sizes.data(), &size);
     const auto copy = util::CreateReadbackBuffer(processor().provider(), size);
     processor().BeginSubmission(true);
-    texture->UseAs(D3D12_RESOURCE_STATE_COPY_SOURCE, processor());
+    texture->UseAs(D3D12_RESOURCE_STATE_COPY_SOURCE, processor().recorder());
     processor().recorder().FlushQueuedBarriers();
     for (UINT i = 0; i < count; ++i) {
       processor().recorder().list().CopyTextureRegion(
