@@ -1,13 +1,11 @@
 // What overrides of guest functions share: their names, calls aside, and messages that come once.
 #pragma once
 
-#include <atomic>
 #include <cstdint>
 #include <initializer_list>
-#include <mutex>
 #include <optional>
-#include <unordered_set>
 
+#include "zub/core/log_limits.h"
 #include "zub/guest/floating_point.h"
 #include "zub/guest/override.h"
 
@@ -19,6 +17,9 @@
                    [[maybe_unused]] RecompiledFunction body)
 
 namespace qx4 {
+
+using zub::Once;
+using zub::OncePerKey;
 
 // Runs another guest function without touching the caller's registers: on a copy of them, with the
 // arguments from r3 on and one in f1. False when the thread was ended in it: the override returns
@@ -38,36 +39,5 @@ inline bool CallAside(RecompiledFunction function, const PPCContext& ctx, uint8_
   if (result) *result = scratch.r3.u32;
   return true;
 }
-
-// For a message that a guest function would repeat every frame:
-//   static qx4::Once once;
-//   if (once.Take()) ZUB_INFO(...);
-class Once {
- public:
-  bool Take() { return !taken_.load(std::memory_order_relaxed) && !taken_.exchange(true); }
-
- private:
-  std::atomic<bool> taken_{false};
-};
-
-// The same for each of the first `limit` keys.
-class OncePerKey {
- public:
-  explicit OncePerKey(size_t limit) : limit_(limit) {}
-
-  bool Take(uint64_t key) {
-    std::lock_guard lock(mutex_);
-    return keys_.size() < limit_ && keys_.insert(key).second;
-  }
-  void Reset() {
-    std::lock_guard lock(mutex_);
-    keys_.clear();
-  }
-
- private:
-  const size_t limit_;
-  std::mutex mutex_;
-  std::unordered_set<uint64_t> keys_;
-};
 
 }  // namespace qx4

@@ -25,17 +25,4 @@ TEST(TitleOverrides, AskOtherGuestFunctionsAside) {
   EXPECT_EQ(thread.Call(kApply, {kMultiplication, 6, 7}), 42u);
 }
 
-TEST(TitleOverrides, SayThingsOnce) {
-  qx4::Once once;
-  EXPECT_TRUE(once.Take());
-  EXPECT_FALSE(once.Take());
-  qx4::OncePerKey keys(2);
-  EXPECT_TRUE(keys.Take(1));
-  EXPECT_FALSE(keys.Take(1));
-  EXPECT_TRUE(keys.Take(2));
-  EXPECT_FALSE(keys.Take(3));
-  keys.Reset();
-  EXPECT_TRUE(keys.Take(1));
-}
-
 }  // namespace

@@ -74,7 +74,7 @@ Allocator::~Allocator() {
 Allocation Allocator::Allocate(const VkMemoryRequirements& needs, MemoryKind kind) {
   const VkPhysicalDeviceMemoryProperties& memory = vulkan_.abilities().memory;
   const auto [needed, preferred] = PropertiesOf(kind);
-  const std::lock_guard lock(lock_);
+  const std::lock_guard lock(mutex_);
   uint32_t untried = needs.memoryTypeBits;
   for (const VkMemoryPropertyFlags wanted : {needed | preferred, needed}) {
     for (uint32_t type = 0; type < memory.memoryTypeCount; ++type) {
@@ -133,7 +133,7 @@ Allocator::Block* Allocator::AddBlock(VkDeviceSize size, MemoryKind kind, uint32
 
 void Allocator::Free(const Allocation& allocation) {
   if (!allocation.memory) return;
-  const std::lock_guard lock(lock_);
+  const std::lock_guard lock(mutex_);
   const auto block = std::find_if(blocks_.begin(), blocks_.end(), [&](const Block& each) {
     return each.whole.memory == allocation.memory;
   });

@@ -46,7 +46,7 @@ class Allocator {
   Block* AddBlock(VkDeviceSize size, MemoryKind kind, uint32_t type);
 
   const VulkanDevice& vulkan_;
-  std::mutex lock_;
+  std::mutex mutex_;
   std::list<Block> blocks_;
 };
 

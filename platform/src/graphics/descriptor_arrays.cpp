@@ -51,7 +51,7 @@ bool DescriptorArrays::CreateLayouts(VkSampler default_sampler) {
 }
 
 void DescriptorArrays::Write(Descriptor* destination, std::span<const Descriptor> records) {
-  const std::lock_guard lock(lock_);
+  const std::lock_guard lock(mutex_);
   for (const Descriptor& record : records) {
     Replace(*destination, record);
     for (auto& [heap, array] : arrays_) {
@@ -65,7 +65,10 @@ void DescriptorArrays::Write(Descriptor* destination, std::span<const Descriptor
 }
 
 VkDescriptorSet DescriptorArrays::SetOf(const DescriptorHeap& heap, ArrayKind kind) {
-  const std::lock_guard lock(lock_);
+  const std::lock_guard lock(mutex_);
+  // A texture that no command uses may be released at any time, also one whose view is written
+  // here.
+  const auto hold = lives_.Hold();
   const auto [entry, is_new] = arrays_.try_emplace(&heap);
   Array& array = entry->second;
   if (is_new) {
@@ -89,7 +92,7 @@ VkDescriptorSet DescriptorArrays::SetOf(const DescriptorHeap& heap, ArrayKind ki
 }
 
 void DescriptorArrays::Forget(const DescriptorHeap& heap) {
-  const std::lock_guard lock(lock_);
+  const std::lock_guard lock(mutex_);
   if (const auto entry = arrays_.extract(&heap)) {
     vkDestroyDescriptorPool(vulkan_, entry.mapped().pool, nullptr);
   }

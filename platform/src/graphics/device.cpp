@@ -30,7 +30,7 @@ constexpr D3D12_SAMPLER_DESC kDefaultSampler{
     .ComparisonFunc = D3D12_COMPARISON_FUNC_NEVER,
 };
 
-std::mutex newest_lock;
+std::mutex newest_mutex;
 Device* newest = nullptr;
 
 // For structures that callers pass with their size.
@@ -65,7 +65,7 @@ HRESULT Device::Create(VkPhysicalDevice physical, ComPtr<Device>* result) {
   if (!device->empty_buffer_) return E_OUTOFMEMORY;
   std::memset(device->empty_buffer_->data(), 0, device->empty_buffer_->size());
   *result = std::move(device);
-  const std::lock_guard lock(newest_lock);
+  const std::lock_guard lock(newest_mutex);
   newest = result->Get();
   return S_OK;
 }
@@ -73,7 +73,7 @@ HRESULT Device::Create(VkPhysicalDevice physical, ComPtr<Device>* result) {
 HRESULT Device::Share(ComPtr<Device>* result) {
   result->Reset();
   {
-    const std::lock_guard lock(newest_lock);
+    const std::lock_guard lock(newest_mutex);
     if (newest && SUCCEEDED(newest->removed_reason_) && newest->TryAddRef()) {
       result->Attach(newest);
       return S_OK;
@@ -87,7 +87,7 @@ Device::Device(std::unique_ptr<VulkanDevice> vulkan)
     : vulkan_(std::move(vulkan)), memory_{.vulkan = *vulkan_} {}
 
 Device::~Device() {
-  const std::lock_guard lock(newest_lock);
+  const std::lock_guard lock(newest_mutex);
   if (newest == this) newest = nullptr;
 }
 
@@ -309,17 +309,17 @@ HRESULT Device::CreateQueryHeap(const D3D12_QUERY_HEAP_DESC* desc, REFIID id, vo
 }
 
 void Device::Initialize(NewMemory memory) {
-  const std::lock_guard lock(lock_);
+  const std::lock_guard lock(mutex_);
   new_memory_.push_back(std::move(memory));
 }
 
 std::vector<NewMemory> Device::TakeNewMemory() {
-  const std::lock_guard lock(lock_);
+  const std::lock_guard lock(mutex_);
   return std::exchange(new_memory_, {});
 }
 
 std::shared_ptr<Image> Device::BlankImage(bool is_volume) {
-  const std::lock_guard lock(lock_);
+  const std::lock_guard lock(mutex_);
   std::shared_ptr<Image>& image = blank_images_[is_volume];
   if (image) return image;
   const VkImageCreateInfo info{
@@ -346,19 +346,19 @@ void Device::Lose(HRESULT reason) {
 }
 
 void Device::FinishFences() {
-  const std::lock_guard lock(lock_);
+  const std::lock_guard lock(mutex_);
   if (std::exchange(fences_are_finished_, true)) return;
   for (Fence* fence : fences_) fence->Finish();
 }
 
 void Device::Add(Fence* fence) {
-  const std::lock_guard lock(lock_);
+  const std::lock_guard lock(mutex_);
   fences_.push_back(fence);
   if (fences_are_finished_) fence->Finish();
 }
 
 void Device::Remove(Fence* fence) {
-  const std::lock_guard lock(lock_);
+  const std::lock_guard lock(mutex_);
   std::erase(fences_, fence);
 }
 

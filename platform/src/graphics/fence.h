@@ -29,10 +29,11 @@ class Fence final : public NamedObject<ID3D12Fence> {
   };
 
   ~Fence() override;
+  HRESULT WaitFor(UINT64 value);
   void WakeReached();
 
   ComPtr<Device> device_;
-  std::mutex lock_;
+  std::mutex mutex_;
   UINT64 value_;
   bool is_finished_ = false;
   std::vector<Waiter> waiters_;

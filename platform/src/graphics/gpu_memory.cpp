@@ -17,7 +17,7 @@ constexpr VkBufferCreateFlags kReserved = VK_BUFFER_CREATE_SPARSE_BINDING_BIT |
 }  // namespace
 
 void BufferAddresses::Add(Buffer* buffer) {
-  const std::lock_guard lock(lock_);
+  const std::lock_guard lock(mutex_);
   const auto place = std::upper_bound(
       buffers_.begin(), buffers_.end(), buffer->address(),
       [](VkDeviceAddress address, const Buffer* each) { return address < each->address(); });
@@ -26,13 +26,13 @@ void BufferAddresses::Add(Buffer* buffer) {
 }
 
 void BufferAddresses::Remove(Buffer* buffer) {
-  const std::lock_guard lock(lock_);
+  const std::lock_guard lock(mutex_);
   std::erase(buffers_, buffer);
   ++version_;
 }
 
 const Buffer* BufferAddresses::Find(VkDeviceAddress address) const {
-  const std::shared_lock lock(lock_);
+  const std::shared_lock lock(mutex_);
   const auto next = std::upper_bound(
       buffers_.begin(), buffers_.end(), address,
       [](VkDeviceAddress wanted, const Buffer* each) { return wanted < each->address(); });
@@ -132,7 +132,7 @@ Buffer::~Buffer() {
 }
 
 VkBufferView Buffer::TexelView(VkFormat format, VkDeviceSize offset, VkDeviceSize size) {
-  const std::lock_guard lock(views_lock_);
+  const std::lock_guard lock(views_mutex_);
   const ViewKey key{format, offset, size};
   const auto found = views_.find(key);
   if (found != views_.end()) return found->second;
@@ -180,7 +180,7 @@ Image::~Image() {
 }
 
 VkImageView Image::View(const ImageViewKey& key) {
-  const std::lock_guard lock(views_lock_);
+  const std::lock_guard lock(views_mutex_);
   const auto found = std::find_if(views_.begin(), views_.end(),
                                   [&](const auto& each) { return each.first == key; });
   if (found != views_.end()) return found->second;

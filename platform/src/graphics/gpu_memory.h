@@ -29,7 +29,7 @@ class BufferAddresses {
   uint64_t version() const { return version_.load(std::memory_order_acquire); }
 
  private:
-  mutable std::shared_mutex lock_;
+  mutable std::shared_mutex mutex_;
   std::vector<Buffer*> buffers_;  // by address
   std::atomic<uint64_t> version_ = 1;
 };
@@ -98,7 +98,7 @@ class Buffer {
   Allocation allocation_;
   VkDeviceSize size_ = 0;
   VkDeviceAddress address_ = 0;
-  std::mutex views_lock_;
+  std::mutex views_mutex_;
   std::map<ViewKey, VkBufferView> views_;
 };
 
@@ -132,7 +132,7 @@ class Image {
   VkImageCreateInfo info_;
   VkImage handle_ = VK_NULL_HANDLE;
   Allocation allocation_;
-  std::mutex views_lock_;
+  std::mutex views_mutex_;
   std::vector<std::pair<ImageViewKey, VkImageView>> views_;
 };
 

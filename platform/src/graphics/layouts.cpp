@@ -49,7 +49,7 @@ bool Layout::Create(const DescriptorArrays& arrays) {
 }
 
 const Layout* Layouts::Find(const LayoutShape& shape) {
-  const std::lock_guard lock(lock_);
+  const std::lock_guard lock(mutex_);
   const auto [entry, is_new] = layouts_.try_emplace(shape, vulkan_, shape, layouts_.size());
   if (!is_new || entry->second.Create(arrays_)) return &entry->second;
   layouts_.erase(entry);

@@ -66,7 +66,7 @@ class Layouts {
  private:
   const VulkanDevice& vulkan_;
   const DescriptorArrays& arrays_;
-  std::mutex lock_;
+  std::mutex mutex_;
   std::map<LayoutShape, Layout> layouts_;
 };
 

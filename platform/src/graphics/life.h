@@ -20,7 +20,7 @@ struct Life {
 class Lives {
  public:
   Life* Begin() {
-    const std::lock_guard lock(lock_);
+    const std::lock_guard lock(mutex_);
     if (free_.empty()) return &lives_.emplace_back();
     Life* life = free_.back();
     free_.pop_back();
@@ -28,13 +28,16 @@ class Lives {
   }
 
   void End(Life* life) {
+    const std::lock_guard lock(mutex_);
     ++life->number;
-    const std::lock_guard lock(lock_);
     free_.push_back(life);
   }
 
+  // No life ends while it is held.
+  [[nodiscard]] std::unique_lock<std::mutex> Hold() { return std::unique_lock(mutex_); }
+
  private:
-  std::mutex lock_;
+  std::mutex mutex_;
   std::deque<Life> lives_;
   std::vector<Life*> free_;
 };

@@ -354,7 +354,7 @@ HRESULT Pipeline::FindLayout() {
 }
 
 VkPipeline Pipeline::For(const TargetFormats& targets) {
-  const std::lock_guard lock(variants_lock_);
+  const std::lock_guard lock(variants_mutex_);
   for (const auto& [formats, variant] : variants_) {
     if (is_compute_ || formats == targets) return variant;
   }

@@ -98,7 +98,7 @@ class Pipeline final : public NamedObject<ID3D12PipelineState> {
   std::vector<VkVertexInputBindingDescription> vertex_buffers_;
   std::vector<VkVertexInputAttributeDescription> vertex_elements_;
 
-  std::mutex variants_lock_;
+  std::mutex variants_mutex_;
   std::vector<std::pair<TargetFormats, VkPipeline>> variants_;
 };
 

@@ -72,7 +72,7 @@ Samplers::~Samplers() {
 
 Sampler* Samplers::Use(const D3D12_SAMPLER_DESC& desc) {
   const auto key = std::bit_cast<Key>(desc);
-  const std::lock_guard lock(lock_);
+  const std::lock_guard lock(mutex_);
   if (!samplers_.contains(key)) {
     const bool has_custom_border = BorderColorOf(desc) == kCustomBorder;
     if (!HasRoom(has_custom_border)) DestroyUnused();

@@ -39,7 +39,7 @@ class Samplers {
   void DestroyUnused();
 
   const VulkanDevice& vulkan_;
-  std::mutex lock_;
+  std::mutex mutex_;
   std::map<Key, Sampler> samplers_;
   uint32_t custom_borders_ = 0;
 };

@@ -36,7 +36,7 @@ SwapChain::~SwapChain() {
 
 // Nothing is drawn to that buffer before another one has been presented.
 void SwapChain::RepeatLastFrame() {
-  const std::lock_guard lock(present_lock_);
+  const std::lock_guard lock(present_mutex_);
   if (last_presented_) Show(*last_presented_);
 }
 
@@ -74,7 +74,7 @@ HRESULT SwapChain::Present(UINT sync_interval, UINT) {
   if (sync_interval > kMaximumInterval) return DXGI_ERROR_INVALID_CALL;
   if (FAILED(queue_->device().GetDeviceRemovedReason())) return DXGI_ERROR_DEVICE_REMOVED;
   {
-    const std::lock_guard lock(present_lock_);
+    const std::lock_guard lock(present_mutex_);
     Show(current_);
     last_presented_ = current_;
   }
@@ -103,7 +103,7 @@ HRESULT SwapChain::ResizeBuffers(UINT buffer_count, UINT width, UINT height, DXG
     return DXGI_ERROR_INVALID_CALL;
   }
   {
-    const std::lock_guard lock(present_lock_);
+    const std::lock_guard lock(present_mutex_);
     last_presented_.reset();
   }
   queue_->Drain();

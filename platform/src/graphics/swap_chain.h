@@ -42,7 +42,7 @@ class SwapChain final : public ComObject<IDXGISwapChain3, IDXGISwapChain1> {
   DXGI_SWAP_CHAIN_DESC1 desc_{};
   std::vector<ComPtr<Resource>> buffers_;
   UINT current_ = 0;
-  std::mutex present_lock_;  // the window's thread repeats frames while another presents
+  std::mutex present_mutex_;  // the window's thread repeats frames while another presents
   std::optional<UINT> last_presented_;
   int64_t last_blank_ = 0;  // that a frame was shown at
   std::unique_ptr<WindowImages> window_;

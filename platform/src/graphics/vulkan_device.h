@@ -62,7 +62,7 @@ class VulkanDevice {
   VkDevice handle_ = VK_NULL_HANDLE;
   Abilities abilities_{};
   uint32_t queue_family_ = 0;
-  std::mutex queue_lock_;  // of both
+  std::mutex queue_mutex_;  // of both
   VkQueue queue_ = VK_NULL_HANDLE;
   VkQueue binding_queue_ = VK_NULL_HANDLE;  // mostly the same
 };

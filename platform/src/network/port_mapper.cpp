@@ -2,6 +2,7 @@
 
 #include <miniupnpc/miniupnpc.h>
 #include <miniupnpc/upnpcommands.h>
+#include <pthread.h>
 
 #include <chrono>
 #include <future>
@@ -102,7 +103,10 @@ PortMapper::Outcome PortMapper::Ask(Action action) {
   std::packaged_task task(
       [router = router_, action = std::move(action)] { return router->Ask(action); });
   std::future<Outcome> outcome = task.get_future();
-  std::thread(std::move(task)).detach();
+  std::thread([task = std::move(task)]() mutable {
+    pthread_setname_np(pthread_self(), "Port mapper");
+    task();
+  }).detach();
   while (outcome.wait_for(kEndingCheckPeriod) != std::future_status::ready) {
     if (IsEnding()) return {};
   }

@@ -2,12 +2,14 @@
 
 #include "game_folder.h"
 #include "zub/app/zub_app.h"
+#include "zub/core/background_thread.h"
 #include "zub/core/command_line.h"
 #include "zub/core/host_files.h"
 #include "zub/core/log.h"
 #include "zub/core/threading.h"
 #include "zub/kernel/crt_heap.h"
 #include "zub/net/web_client.h"
+#include "zub/system/content_packages.h"
 #include "zub/system/graphics_system.h"
 #include "zub/system/input_system.h"
 #include "zub/system/kernel_state.h"
@@ -121,7 +123,8 @@ void ZubApp::LaunchTitle() {
   ZUB_INFO(Core, "LaunchModule: resuming main guest thread");
   main_thread->Resume();
   ZUB_INFO(Core, "LaunchModule: main guest thread resumed");
-  module_wait_thread_ = std::thread(&ZubApp::WaitForTitle, this, std::move(main_thread));
+  module_wait_thread_ = thread::StartBackgroundThread(
+      "Module Wait", [this, main_thread] { WaitForTitle(main_thread.get()); });
 }
 
 void ZubApp::OpenShaderStorage() {
@@ -133,12 +136,13 @@ void ZubApp::OpenShaderStorage() {
   ZUB_INFO(Core, "LaunchModule: shader storage initialized");
 }
 
-void ZubApp::WaitForTitle(system::object_ref<system::XThread> main_thread) {
+void ZubApp::WaitForTitle(system::XThread* main_thread) {
   ZUB_INFO(Core, "LaunchModule: wait thread started");
   thread::Wait(main_thread->HostWaitHandle(), false);
-  OnMainThreadExited(main_thread.get());
+  OnMainThreadExited(main_thread);
   ZUB_INFO(Core, "Execution complete");
   if (shutting_down_) return;
+  runtime_->kernel_state()->content_packages()->FlushOpenPackages();
   app_context()->RunOnUIThread([context = app_context()] { context->QuitUILoop(); });
 }
 

@@ -6,6 +6,7 @@
 #include <cstdlib>
 #include <utility>
 
+#include "zub/core/background_thread.h"
 #include "zub/core/log.h"
 #include "zub/core/log_config.h"
 #include "zub/system/graphics_system.h"
@@ -56,12 +57,13 @@ void ZubApp::OnClosing(ui::UIEvent&) {
 // Nothing interrupts a graphics driver that compiles, and it may go on for seconds. The title has
 // ended and its files are settled, so only the network has to hear of the end.
 void ZubApp::LimitShutdownTime() {
-  shutdown_watch_ = std::thread([this, runtime = runtime_.get()] {
-    if (has_shut_down_.try_acquire_for(kLongestShutdown)) return;
+  const auto watch = [runtime = runtime_.get()](std::stop_token stop) {
+    if (!thread::SleepUnlessStopped(stop, kLongestShutdown)) return;
     runtime->LeaveNetwork();
     ZUB_WARN(Core, "Shutting down takes too long; leaving the process");
     LeaveProcess(EXIT_SUCCESS);
-  });
+  };
+  shutdown_watch_ = thread::StartBackgroundThread("Shutdown Watch", watch);
 }
 
 // From here on nothing starts the title any more.
@@ -87,8 +89,7 @@ void ZubApp::DestroyApp() {
     window_->DetachListener(this);
   }
   if (runtime_) runtime_->Shutdown();
-  has_shut_down_.release();
-  if (shutdown_watch_.joinable()) shutdown_watch_.join();
+  shutdown_watch_ = {};
   runtime_.reset();
   window_.reset();
 }

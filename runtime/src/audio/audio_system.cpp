@@ -20,7 +20,6 @@ namespace zub::audio {
 namespace {
 
 constexpr uint32_t kSaveMagic = 0x58415544;
-constexpr uint64_t kLoggedFrames = 10;
 constexpr int64_t kIdleLogMs = 500;
 
 }  // namespace
@@ -102,7 +101,7 @@ void AudioSystem::StopClient(uint32_t index) {
 
 void AudioSystem::SubmitFrame(uint32_t index, uint32_t samples) {
   const GlobalLock lock = AcquireGlobalMutex();
-  if (submitted_frames_++ < kLoggedFrames) {
+  if (submitted_frames_.Next()) {
     ZUB_DEBUG(Apu, "AudioSystem::SubmitFrame called: index={} samples_ptr={:08X}", index, samples);
   }
   if (index >= kMaxClients || !clients_[index].driver || !samples) return;
@@ -120,7 +119,7 @@ void AudioSystem::WorkerThreadMain() {
     CallClient(static_cast<uint32_t>(index));
   } else if (outcome == thread::WaitOutcome::kFailed && !platform::IsEnding()) {
     ZUB_WARN(Apu, "AudioWorker: WaitAny failed");
-  } else if (outcome == thread::WaitOutcome::kTimedOut && dispatched_callbacks_ < 5 &&
+  } else if (outcome == thread::WaitOutcome::kTimedOut && dispatched_callbacks_.count() < 5 &&
              FLAGS(log_noisy)) {
     ZUB_DEBUG(Apu, "AudioWorker: WaitAny timed out (no semaphore signals)");
   }
@@ -136,7 +135,7 @@ void AudioSystem::CallClient(uint32_t index) {
     return;
   }
 
-  const bool is_logged = dispatched_callbacks_++ < kLoggedFrames;
+  const bool is_logged = dispatched_callbacks_.Next();
   if (is_logged) {
     ZUB_DEBUG(Apu, "AudioWorker: dispatching callback {:08X} with arg {:08X} for client {}",
               callback, argument, index);

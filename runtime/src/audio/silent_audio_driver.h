@@ -6,6 +6,7 @@
 #include <thread>
 
 #include "zub/audio/audio_driver.h"
+#include "zub/core/background_thread.h"
 #include "zub/core/threading.h"
 
 namespace zub::audio {
@@ -20,7 +21,6 @@ class SilentAudioDriver final : public AudioDriver {
  private:
   void Play(std::stop_token stop) {
     using FrameTime = std::ratio<AudioFrame::kSamples, AudioFrame::kSampleRate>;
-    thread::NameCurrentHostThread("Silent Audio");
     const auto start = std::chrono::steady_clock::now();
     for (std::chrono::duration<int64_t, FrameTime> played{}; !stop.stop_requested();) {
       std::this_thread::sleep_until(start + ++played);
@@ -32,7 +32,8 @@ class SilentAudioDriver final : public AudioDriver {
 
   thread::Semaphore* const client_semaphore_;
   std::atomic<uint32_t> queued_frames_ = 0;
-  std::jthread player_{[this](std::stop_token stop) { Play(stop); }};
+  std::jthread player_ =
+      thread::StartBackgroundThread("Silent Audio", [this](std::stop_token stop) { Play(stop); });
 };
 
 }  // namespace zub::audio

@@ -8,6 +8,7 @@
 #include <utility>
 #include <vector>
 
+#include "zub/core/background_thread.h"
 #include "zub/core/clock.h"
 #include "zub/core/threading.h"
 
@@ -58,13 +59,12 @@ class TimerQueue {
 
   TimerQueue() {
     for (int64_t slot = 0; slot < kSlots; ++slot) published_[slot] = slot - kSlots;
-    thread_ = std::thread([this] { Run(); });
+    thread_ = StartBackgroundThread("zub::thread::TimerQueue", [this] { Run(); });
   }
 
   ~TimerQueue() {
     stops_ = true;
     new_items_->Set();
-    thread_.join();
   }
 
   void Enqueue(std::shared_ptr<Item> item) {
@@ -77,7 +77,6 @@ class TimerQueue {
 
   void Run() {
     is_timer_thread = true;
-    NameCurrentHostThread("zub::thread::TimerQueue");
     while (!stops_) {
       TakeNewItems();
       RunDueItems();
@@ -152,7 +151,7 @@ class TimerQueue {
   std::vector<std::shared_ptr<Item>> joining_;
   int64_t next_taken_ = 0;
 
-  std::thread thread_;
+  std::jthread thread_;
 };
 
 int64_t SteadyNanoseconds() {

@@ -2,6 +2,7 @@
 
 #include "packet_reader.h"
 #include "zub/core/log.h"
+#include "zub/core/log_limits.h"
 #include "zub/graphics/command_processor.h"
 
 ZUB_FLAG_BOOL(qx4_force_predicated_pm4, false, "GPU",
@@ -26,7 +27,9 @@ bool HasPayload(const PacketReader& reader, uint32_t type, uint32_t count) {
   return false;
 }
 
-void ProbePredicate(const char* verdict, auto& counter, pm4::Type3Header header,
+using PredicateCounter = LogCounter<64, 1000>;
+
+void ProbePredicate(const char* verdict, PredicateCounter& counter, const pm4::Type3Header header,
                     uint64_t bin_select, uint64_t bin_mask) {
   if (!counter.Next()) return;
   ZUB_WARN(Gpu,
@@ -37,8 +40,7 @@ void ProbePredicate(const char* verdict, auto& counter, pm4::Type3Header header,
 }
 
 void AnnounceForcedPredicates() {
-  static std::atomic<bool> announced{false};
-  if (!announced.exchange(true)) {
+  if (static Once once; once.Take()) {
     ZUB_WARN(Gpu, "[QX4 predicate-probe] qx4_force_predicated_pm4 is enabled");
   }
 }
@@ -210,15 +212,17 @@ bool CommandProcessor::ExecutePacketType3(PacketReader& reader, pm4::Type3Header
 
 // A guest that draws its picture in several bins runs the same buffer for each, and predicates the
 // packets on the bins that they touch. A swap must not be repeated so.
-bool CommandProcessor::PassesPredicate(pm4::Type3Header header) {
+bool CommandProcessor::PassesPredicate(pm4::Type3Header header) const {
+  static PredicateCounter forced_packets;
+  static PredicateCounter skipped_packets;
   if (header.opcode != pm4::PM4_SWAP) {
     if (bin_select_ & bin_mask_) return true;
     if (FLAGS(qx4_force_predicated_pm4)) {
-      ProbePredicate("forced", forced_packets_, header, bin_select_, bin_mask_);
+      ProbePredicate("forced", forced_packets, header, bin_select_, bin_mask_);
       return true;
     }
   }
-  ProbePredicate("skipped", skipped_packets_, header, bin_select_, bin_mask_);
+  ProbePredicate("skipped", skipped_packets, header, bin_select_, bin_mask_);
   return false;
 }
 

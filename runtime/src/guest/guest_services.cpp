@@ -9,6 +9,7 @@
 #include "zub/core/clock.h"
 #include "zub/core/global_mutex.h"
 #include "zub/core/log.h"
+#include "zub/core/log_limits.h"
 #include "zub/guest/function_dispatcher.h"
 #include "zub/guest/guest_thread_state.h"
 #include "zub/guest/host_services.h"
@@ -122,7 +123,7 @@ void GuestJumpSite::Return(PPCContext& ctx, int result) const {
     platform::ReturnToGuestCode(frame_);
   }
   ctx.r3.s64 = result;
-  ctx.cr[0] = {result<0, result> 0, result == 0, ctx.xer.so};
+  ctx.cr[0] = {(result < 0), (result > 0), result == 0, ctx.xer.so};
 }
 
 void GuestLongjmp(uint32_t buffer, int32_t value) {
@@ -137,8 +138,7 @@ void GuestLongjmp(uint32_t buffer, int32_t value) {
 
 extern "C" void __imp__zub_longjmp(PPCContext& ctx, uint8_t*) {
   platform::HostScope host;
-  static std::atomic<bool> longjmp_logged = false;
-  if (!longjmp_logged.exchange(true)) {
+  if (static zub::Once once; once.Take()) {
     ZUB_DEBUG(Core, "[QX4/MP demo] longjmp buf={:08X} value={}", ctx.r3.u32, ctx.r4.s32);
   }
   zub::guest::GuestLongjmp(ctx.r3.u32, ctx.r4.s32);

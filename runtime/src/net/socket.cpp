@@ -10,6 +10,7 @@
 #include "system_link/settings.h"
 #include "system_link/upnp.h"
 #include "zub/core/log.h"
+#include "zub/core/log_limits.h"
 #include "zub/net/addresses.h"
 #include "zub/net/system_link.h"
 
@@ -36,8 +37,7 @@ class KeptError {
 };
 
 void ExplainReservedPort(uint16_t port) {
-  static std::atomic_flag is_explained;
-  if (is_explained.test_and_set()) return;
+  if (static Once once; !once.Take()) return;
   const uint32_t lowest = IsSystemLinkPort(port) ? std::max(GuestSystemLinkPort() - 1, 1) : port;
   ZUB_ERROR(Sys,
             "Network play needs port {}, and this system keeps the ports below {} from ordinary "
@@ -154,7 +154,7 @@ X_STATUS XSocket::Connect(const SocketAddress& address) {
   }
   connected_ = true;
   if (is_ipv4) connected_peer_ = native;
-  connected_send_log_count_ = 0;
+  connected_sends_.Reset();
   return X_STATUS_SUCCESS;
 }
 
@@ -200,7 +200,7 @@ int32_t XSocket::SendTo(std::span<const uint8_t> data, uint32_t flags,
 }
 
 void XSocket::LogSend(size_t length, int32_t result) {
-  if (!IsLoggedOccurrence(++connected_send_log_count_, 32) && result >= 0) return;
+  if (!connected_sends_.Next() && result >= 0) return;
   const SocketAddress peer = connected_peer_;
   ZUB_INFO(Sys, "XLive web bridge connected UDP send {} byte(s) to {}:{} result={}", length,
            FormatIpv4(peer.address), peer.port, result);
@@ -212,7 +212,7 @@ void XSocket::LogSendTo(size_t length, const SocketAddress& destination,
                             destination.port >= FLAGS(systemlink_base_port) ||
                             IsSystemLinkPort(destination.port);
   if (!is_game_port) return;
-  if (!IsLoggedOccurrence(++unconnected_send_log_count_, 64) && result >= 0) return;
+  if (!unconnected_sends_.Next() && result >= 0) return;
   ZUB_INFO(Sys,
            "XLive web bridge UDP sendto {} byte(s) to {}:{} native {}:{} result={} bound_port={} "
            "broadcast={}",
@@ -228,7 +228,7 @@ X_STATUS XSocket::Close() {
 }
 
 void XSocket::QueueReceivedPacket(const SocketAddress& source, std::span<const uint8_t> payload) {
-  const std::lock_guard lock(queue_lock_);
+  const std::lock_guard lock(queue_mutex_);
   if (receive_queue_.size() == kMostQueuedPackets) receive_queue_.pop_front();
   receive_queue_.push_back({source, {payload.begin(), payload.end()}});
   has_queued_packets_ = true;
@@ -236,7 +236,7 @@ void XSocket::QueueReceivedPacket(const SocketAddress& source, std::span<const u
 
 std::optional<XSocket::QueuedPacket> XSocket::TakeQueuedPacket() {
   if (!has_queued_packets_) return std::nullopt;
-  const std::lock_guard lock(queue_lock_);
+  const std::lock_guard lock(queue_mutex_);
   if (receive_queue_.empty()) return std::nullopt;
   QueuedPacket packet = std::move(receive_queue_.front());
   receive_queue_.pop_front();

@@ -1,17 +1,16 @@
 #include "zub/presence/presence_client.h"
 
 #include <chrono>
-#include <condition_variable>
 #include <mutex>
 #include <optional>
 #include <thread>
 
 #include "activity.h"
 #include "sdk_loader.h"
+#include "zub/core/background_thread.h"
 #include "zub/core/flags.h"
 #include "zub/core/log.h"
 #include "zub/core/text.h"
-#include "zub/core/threading.h"
 
 ZUB_FLAG_BOOL(discord_presence_enabled, true, "Discord", "Enable Discord Social SDK Rich Presence");
 ZUB_FLAG_UINT64(discord_presence_app_id, 0, "Discord", "Discord application ID for Rich Presence");
@@ -59,14 +58,9 @@ void OnRichPresenceUpdated(Discord_ClientResult* result, void*) {
 }
 
 void RunPresenceCallbackPump(std::stop_token stop) {
-  thread::NameCurrentHostThread("Presence");
-  std::mutex mutex;
-  std::unique_lock lock(mutex);
-  std::condition_variable_any never;
-  while (!stop.stop_requested()) {
+  do {
     GetDiscordSdk()->RunCallbacks();
-    never.wait_for(lock, stop, kPumpInterval, [] { return false; });
-  }
+  } while (thread::SleepUnlessStopped(stop, kPumpInterval));
 }
 
 // The SDK's client, with the thread that runs its callbacks.
@@ -76,7 +70,7 @@ class SdkClient {
     sdk_.SetFreeThreaded();
     sdk_.Client_Init(&client_);
     sdk_.Client_SetApplicationId(&client_, application_id);
-    pump_ = std::jthread(RunPresenceCallbackPump);
+    pump_ = thread::StartBackgroundThread("Presence", RunPresenceCallbackPump);
   }
 
   ~SdkClient() {

@@ -8,11 +8,11 @@
 namespace test_device {
 namespace {
 
-std::mutex complaints_lock;
+std::mutex complaints_mutex;
 std::string complaints;
 
 void NoteComplaint(const char* message) {
-  const std::lock_guard lock(complaints_lock);
+  const std::lock_guard lock(complaints_mutex);
   complaints += message;
   complaints += "\n\n";
 }
@@ -26,7 +26,7 @@ bool BeginValidation() {
 }
 
 std::string ValidationComplaints() {
-  const std::lock_guard lock(complaints_lock);
+  const std::lock_guard lock(complaints_mutex);
   return complaints;
 }
 

@@ -6,15 +6,14 @@
 #pragma once
 
 #include <atomic>
-#include <deque>
 #include <memory>
 #include <mutex>
-#include <optional>
 #include <vector>
 
 #include "graphics/command_queue.h"
 #include "graphics/device.h"
 #include "graphics/rendering.h"
+#include "platform/ring_queue.h"
 
 namespace platform::d3d9 {
 
@@ -50,13 +49,13 @@ class Recorder {
   std::atomic<uint64_t>& texture_bytes() { return texture_bytes_; }
 
   // Whoever calls any of those below holds it.
-  [[nodiscard]] std::unique_lock<std::mutex> Lock() { return std::unique_lock(lock_); }
+  [[nodiscard]] std::unique_lock<std::mutex> Lock() { return std::unique_lock(mutex_); }
 
   // At the start of each call that records. False when the driver has failed.
   bool Open();
   uint64_t batch() const { return batch_; }
   graphics::Submission& submission() const { return *submission_; }
-  graphics::Rendering& rendering() { return *rendering_; }
+  graphics::Rendering& rendering() { return submission_->rendering(); }
   // For a command outside of rendering, in order with those before and behind it.
   VkCommandBuffer Transfer();
 
@@ -95,16 +94,15 @@ class Recorder {
   const ComPtr<graphics::Fence> fence_;
   const size_t upload_alignment_;
   std::atomic<uint64_t> texture_bytes_ = 0;
-  std::mutex lock_;
+  std::mutex mutex_;
 
   uint64_t batch_ = 1;
   uint64_t done_batch_ = 0;
   std::unique_ptr<graphics::Submission> submission_;
-  std::optional<graphics::Rendering> rendering_;
   size_t weight_ = 0;  // the memory that the batch takes, roughly
   std::vector<Copy> copies_at_end_;
 
-  std::deque<Used<graphics::Buffer>> chunks_;  // the oldest first; uploads go into the last
+  RingQueue<Used<graphics::Buffer>> chunks_;  // the oldest first; uploads go into the last
   size_t chunk_used_ = 0;
 
   std::vector<std::shared_ptr<Tally>> tallies_;

@@ -84,7 +84,7 @@ std::pair<uint32_t, uint32_t> MemoryMirror::OnPhysicalWrite(void* mirror, uint32
                                                             uint32_t length, bool) {
   MemoryMirror& self = *static_cast<MemoryMirror*>(mirror);
   const PendingWrite write{address, length};
-  std::lock_guard lock(self.pending_lock_);
+  std::lock_guard lock(self.pending_mutex_);
   self.pending_writes_.push_back(write);
   const PageRange pages = write.pages();
   return {pages.first * kPageSize, pages.count * kPageSize};
@@ -94,7 +94,7 @@ const GuestWrites& MemoryMirror::DrainWrites() {
   for (const PendingWrite& write : drained_.list) drained_.pages.Assign(write.pages(), false);
   drained_.list.clear();
   {
-    std::lock_guard lock(pending_lock_);
+    std::lock_guard lock(pending_mutex_);
     drained_.list.swap(pending_writes_);
   }
   for (const PendingWrite& write : drained_.list) {
@@ -129,7 +129,7 @@ void MemoryMirror::Forget(GuestRange range) {
 }
 
 size_t MemoryMirror::CountPendingWrites() {
-  std::lock_guard lock(pending_lock_);
+  std::lock_guard lock(pending_mutex_);
   return pending_writes_.size();
 }
 

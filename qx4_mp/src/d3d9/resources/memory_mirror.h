@@ -79,7 +79,7 @@ class MemoryMirror {
   GuestWrites drained_;
 
   // Taken by whichever thread writes to a watched page, under GlobalMutex.
-  std::mutex pending_lock_;
+  std::mutex pending_mutex_;
   std::vector<PendingWrite> pending_writes_;
   zub::memory::PhysicalWriteCallback* const write_callback_;
 };

@@ -9,7 +9,6 @@
 #include <functional>
 #include <memory>
 #include <optional>
-#include <semaphore>
 #include <string>
 #include <string_view>
 #include <thread>
@@ -102,7 +101,7 @@ class ZubApp : public ui::WindowedApp, public ui::WindowListener, public ui::Win
   bool LoadTitle(const std::string& entry_path, const std::filesystem::path& host_path);
   void LaunchTitle();
   void OpenShaderStorage();
-  void WaitForTitle(system::object_ref<system::XThread> main_thread);
+  void WaitForTitle(system::XThread* main_thread);
   void EndTitle();
   void LimitShutdownTime();
   void NoteOverlays();
@@ -112,10 +111,9 @@ class ZubApp : public ui::WindowedApp, public ui::WindowListener, public ui::Win
   RuntimeConfig runtime_config_;
   std::unique_ptr<Runtime> runtime_;
   std::unique_ptr<ui::Window> window_;
-  std::thread module_wait_thread_;
+  std::jthread module_wait_thread_;
   std::atomic<bool> shutting_down_{false};
-  std::thread shutdown_watch_;
-  std::binary_semaphore has_shut_down_{0};
+  std::jthread shutdown_watch_;
   std::unique_ptr<ui::ImmediateDrawer> immediate_drawer_;
   std::unique_ptr<ui::ImGuiDrawer> imgui_drawer_;
   std::shared_ptr<LogCaptureSink> log_capture_;

@@ -9,6 +9,7 @@
 
 #include "zub/audio/audio_driver.h"
 #include "zub/core/byte_stream.h"
+#include "zub/core/log_limits.h"
 #include "zub/core/threading.h"
 #include "zub/system/audio_system.h"
 
@@ -68,12 +69,10 @@ class AudioSystem : public system::IAudioSystem {
   const std::unique_ptr<XmaDecoder> xma_decoder_;
   const std::unique_ptr<Worker> worker_;
   std::array<std::unique_ptr<thread::Semaphore>, kMaxClients> client_semaphores_;
+  std::array<AudioClient, kMaxClients> clients_;  // guarded by zub::GlobalMutex
 
-  // Guarded by zub::GlobalMutex.
-  std::array<AudioClient, kMaxClients> clients_;
-  uint64_t submitted_frames_ = 0;
-
-  uint64_t dispatched_callbacks_ = 0;  // the worker's
+  LogCounter<10> submitted_frames_;
+  LogCounter<10> dispatched_callbacks_;
 };
 
 }  // namespace zub::audio

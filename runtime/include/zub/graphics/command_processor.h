@@ -23,7 +23,6 @@
 #include <vector>
 
 #include "zub/core/flag_memo.h"
-#include "zub/core/log_counter.h"
 #include "zub/core/threading.h"
 #include "zub/graphics/gamma_ramps.h"
 #include "zub/graphics/packets.h"
@@ -217,7 +216,7 @@ class CommandProcessor {
   bool ExecutePacketType1(PacketReader& reader, pm4::Type1Header header);
   bool ExecutePacketType2(PacketReader& reader);
   bool ExecutePacketType3(PacketReader& reader, pm4::Type3Header header);
-  bool PassesPredicate(pm4::Type3Header header);
+  bool PassesPredicate(pm4::Type3Header header) const;
 
   // operations.cpp and draw_operations.cpp. Payloads are as long as kOperations demands.
   bool ExecutePacketType3_NOP(pm4::Payload payload);
@@ -290,8 +289,6 @@ class CommandProcessor {
   // Predicated packets run when the two have a bit in common.
   uint64_t bin_select_ = UINT32_MAX;
   uint64_t bin_mask_ = UINT32_MAX;
-  LogCounter<64, 1000> forced_packets_;
-  LogCounter<64, 1000> skipped_packets_;
   std::vector<uint32_t> micro_engine_setup_;
   std::unordered_map<uint32_t, uint32_t> extended_registers_;
   Shader* active_vertex_shader_ = nullptr;

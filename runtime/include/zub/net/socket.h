@@ -15,6 +15,7 @@
 #include <vector>
 
 #include "platform/sockets.h"
+#include "zub/core/log_limits.h"
 #include "zub/system/object.h"
 
 namespace zub::system {
@@ -88,17 +89,12 @@ class XSocket : public XObject {
   std::atomic<uint16_t> bound_guest_port_{0};
   std::atomic<bool> connected_{false};
   std::atomic<SocketAddress> connected_peer_;
-  std::atomic<uint32_t> connected_send_log_count_{0};
-  std::atomic<uint32_t> unconnected_send_log_count_{0};
+  LogCounter<32, 256> connected_sends_;
+  LogCounter<64, 256> unconnected_sends_;
 
-  std::mutex queue_lock_;
+  std::mutex queue_mutex_;
   std::deque<QueuedPacket> receive_queue_;
   std::atomic<bool> has_queued_packets_{false};
 };
-
-// For lines that could come with every packet: the first ones are logged, then every 256th.
-constexpr bool IsLoggedOccurrence(uint32_t count, uint32_t first_ones) {
-  return count <= first_ones || count % 256 == 0;
-}
 
 }  // namespace zub::system

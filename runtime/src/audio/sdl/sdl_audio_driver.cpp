@@ -15,7 +15,6 @@ namespace zub::audio::sdl {
 namespace {
 
 constexpr int kStereo = 2;
-constexpr uint64_t kLoggedFrames = 10;
 
 }  // namespace
 
@@ -89,7 +88,7 @@ void SDLAudioDriver::SubmitFrame(const AudioFrame& frame, uint32_t guest_address
   if (free_buffers_.empty()) free_buffers_.emplace_back();
   free_buffers_.front() = frame;
   frame_queue_.splice(frame_queue_.end(), free_buffers_, free_buffers_.begin());
-  if (submitted_frames_++ < kLoggedFrames) {
+  if (submitted_frames_.Next()) {
     ZUB_DEBUG(Apu, "SDLAudioDriver::SubmitFrame: frame_ptr={:08X} queued_count={}", guest_address,
               frame_queue_.size());
   }
@@ -110,7 +109,7 @@ bool SDLAudioDriver::PutChunk(SDL_AudioStream* stream, std::span<float> chunk) {
   };
   const std::lock_guard lock(queue_mutex_);
   if (frame_queue_.empty()) {
-    if (silent_chunks_++ < kLoggedFrames) ZUB_DEBUG(Apu, "SDLCallback: no frames queued (silence)");
+    if (silent_chunks_.Next()) ZUB_DEBUG(Apu, "SDLCallback: no frames queued (silence)");
     std::ranges::fill(chunk, 0.0f);
     if (put()) return true;
     ZUB_ERROR(Apu, "SDL_PutAudioStreamData() failed while filling silence: {}", SDL_GetError());

@@ -11,6 +11,7 @@
 
 #include "platform/sdl_subsystem.h"
 #include "zub/audio/audio_driver.h"
+#include "zub/core/log_limits.h"
 #include "zub/core/threading.h"
 
 namespace zub::audio::sdl {
@@ -40,8 +41,9 @@ class SDLAudioDriver final : public AudioDriver {
   std::mutex queue_mutex_;
   std::list<AudioFrame> frame_queue_;
   std::list<AudioFrame> free_buffers_;  // played frames, for the next ones
-  uint64_t submitted_frames_ = 0;
-  uint64_t silent_chunks_ = 0;
+
+  LogCounter<10> submitted_frames_;
+  LogCounter<10> silent_chunks_;
 };
 
 }  // namespace zub::audio::sdl

@@ -3,11 +3,11 @@
 #include <zstd.h>
 
 #include <algorithm>
-#include <atomic>
 #include <cstring>
 #include <vector>
 
 #include "zub/core/log.h"
+#include "zub/core/log_limits.h"
 
 namespace zub::graphics::d3d12 {
 namespace {
@@ -77,8 +77,7 @@ std::optional<NativeDxilBlob> GetQx4NativeDxilBlob(uint64_t microcode_hash) {
 
   const auto container = std::span(containers).subspan(entry->offset, entry->size);
   if (HasDxilChunk(container)) {
-    static std::atomic_flag told;
-    if (!told.test_and_set()) {
+    if (static Once once; once.Take()) {
       ZUB_WARN(Gpu,
                "QX4 native shader cache: the graphics device cannot run DXIL, translated shaders "
                "are used instead");

@@ -1,9 +1,8 @@
 // The guest's questions to its controllers.
 
-#include <atomic>
-
 #include "xam/users.h"
 #include "zub/core/log.h"
+#include "zub/core/log_limits.h"
 #include "zub/kernel/export_binding.h"
 #include "zub/system/input_system.h"
 #include "zub/system/kernel_state.h"
@@ -45,9 +44,7 @@ X_RESULT XamInputGetCapabilities_entry(uint32_t user, uint32_t flags,
 ZUB_EXPORT(XamInputGetCapabilities);
 
 X_RESULT XamInputGetState_entry(uint32_t user, uint32_t flags, MappedPtr<X_INPUT_STATE> state) {
-  constexpr int32_t kTracedCalls = 5;
-  static std::atomic<int32_t> calls = 0;
-  if (calls < kTracedCalls && calls++ < kTracedCalls) {
+  if (static LogCounter<5> calls; calls.Next()) {
     ZUB_TRACE(Krnl, "[XAM] XamInputGetState called: user={}, flags=0x{:X}", user, flags);
   }
   system::IInputSystem* const input = InputSystemFor(flags, X_INPUT_FLAG_GAMEPAD);

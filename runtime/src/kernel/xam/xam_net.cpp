@@ -18,6 +18,7 @@
 #include "platform/sockets.h"
 #include "zub/core/endian.h"
 #include "zub/core/log.h"
+#include "zub/core/log_limits.h"
 #include "zub/core/text.h"
 #include "zub/kernel/export_binding.h"
 #include "zub/net/addresses.h"
@@ -312,8 +313,7 @@ uint32_t NetDll_XNetTsAddrToInAddr_entry(uint32_t, MappedPtr<TsAddr> server, uin
 ZUB_EXPORT(NetDll_XNetTsAddrToInAddr);
 
 uint32_t NetDll_XNetConnect_entry(uint32_t caller, uint32_t address) {
-  static std::atomic<uint32_t> calls{0};
-  if (system::IsLoggedOccurrence(++calls, 64)) {
+  if (static LogCounter<64, 256> calls; calls.Next()) {
     ZUB_INFO(Krnl, "XNetConnect caller={} in_addr={:08X}", caller, address);
   }
   return 0;
@@ -322,8 +322,7 @@ ZUB_EXPORT(NetDll_XNetConnect);
 
 uint32_t NetDll_XNetGetConnectStatus_entry(uint32_t caller, uint32_t address) {
   constexpr uint32_t kConnected = 2;
-  static std::atomic<uint32_t> calls{0};
-  if (system::IsLoggedOccurrence(++calls, 64)) {
+  if (static LogCounter<64, 256> calls; calls.Next()) {
     ZUB_INFO(Krnl, "XNetGetConnectStatus caller={} in_addr={:08X} status={}", caller, address,
              kConnected);
   }

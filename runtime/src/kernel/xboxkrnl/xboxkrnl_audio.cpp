@@ -1,9 +1,8 @@
 // The guest's audio clients: the functions that render its mixed sound.
 
-#include <atomic>
-
 #include "xboxkrnl/audio_system.h"
 #include "zub/core/log.h"
+#include "zub/core/log_limits.h"
 #include "zub/core/threading.h"
 #include "zub/kernel/export_binding.h"
 
@@ -65,9 +64,7 @@ X_STATUS XAudioUnregisterRenderDriverClient_entry(uint32_t driver) {
 ZUB_EXPORT(XAudioUnregisterRenderDriverClient);
 
 X_STATUS XAudioSubmitRenderDriverFrame_entry(uint32_t driver, uint32_t samples) {
-  constexpr int32_t kLoggedCalls = 10;
-  static std::atomic<int32_t> calls = 0;
-  if (calls < kLoggedCalls && calls++ < kLoggedCalls) {
+  if (static LogCounter<10> calls; calls.Next()) {
     ZUB_DEBUG(Krnl, "XAudioSubmitRenderDriverFrame: driver={:08X} samples={:08X}", driver, samples);
   }
   if (system::IAudioSystem* const audio = AudioSystem()) {

@@ -7,6 +7,7 @@
 #include "zub/core/display_settings.h"
 #include "zub/core/flags.h"
 #include "zub/core/log.h"
+#include "zub/core/log_limits.h"
 #include "zub/kernel/export_binding.h"
 #include "zub/kernel/video_mode.h"
 #include "zub/system/graphics_system.h"
@@ -168,7 +169,7 @@ void VdSwap_entry(MappedPtr<SwapPacket> packet, MappedPtr<be_u32> fetch, uint32_
                   uint32_t, MappedPtr<be_u32> ptr_v, MappedPtr<be_u32> format,
                   MappedPtr<be_u32> color_space, MappedPtr<be_u32> width,
                   MappedPtr<be_u32> height) {
-  static uint64_t swap_count = 0;  // the guest swaps on one thread
+  static LogCounter<64, 120> swaps;
   if (!packet || !fetch || !width || !height) return;
   const uint32_t front_buffer = fetch.get()[1] & ~kPageOffset;
   const uint32_t physical = GuestMemory().PhysicalAddressOf(front_buffer);
@@ -177,17 +178,17 @@ void VdSwap_entry(MappedPtr<SwapPacket> packet, MappedPtr<be_u32> fetch, uint32_
     return;
   }
   swapped_front_buffer = front_buffer;
-  ++swap_count;
-  if (FLAGS(qx4_gpu_probe_logging) && (swap_count <= 64 || swap_count % 120 == 0)) {
+  if (swaps.Next() && FLAGS(qx4_gpu_probe_logging)) {
     const auto value = [](MappedPtr<be_u32> word) { return word ? word->value() : 0; };
     const be_u32* words = fetch.get();
     ZUB_WARN(Krnl,
              "[QX4 swap-probe] VdSwap #{} fetch_ptr=0x{:08X} frontbuffer_v=0x{:08X} "
              "frontbuffer_p=0x{:08X} ptr_v=0x{:08X} fmt={} color_space={} size={}x{} "
              "fetch={:08X} {:08X} {:08X} {:08X} {:08X} {:08X}",
-             swap_count, fetch.guest_address(), front_buffer, physical, value(ptr_v), value(format),
-             value(color_space), value(width), value(height), words[0].value(), words[1].value(),
-             words[2].value(), words[3].value(), words[4].value(), words[5].value());
+             swaps.count(), fetch.guest_address(), front_buffer, physical, value(ptr_v),
+             value(format), value(color_space), value(width), value(height), words[0].value(),
+             words[1].value(), words[2].value(), words[3].value(), words[4].value(),
+             words[5].value());
   }
 
   // Put together aside, because the constant may lie where the packet goes.

@@ -19,7 +19,7 @@ using Clock = std::chrono::steady_clock;
 constexpr size_t kMostWaitingActions = 64;
 
 struct BroadcastBridgeCache {
-  std::mutex lock;
+  std::mutex mutex;
   std::shared_ptr<const SessionList> sessions;
   Clock::time_point stored_at;
   bool refreshing = false;
@@ -53,7 +53,7 @@ SessionList FetchBroadcastBridgeSessions(KernelState* kernel_state) {
 void StoreBroadcastBridgeSessions(SessionList list) {
   const auto sessions = std::make_shared<const SessionList>(std::move(list));
   BroadcastBridgeCache& cache = Cache();
-  std::unique_lock lock(cache.lock);
+  std::unique_lock lock(cache.mutex);
   cache.sessions = sessions;
   cache.stored_at = Clock::now();
   cache.refreshing = false;
@@ -75,7 +75,7 @@ void RefreshBroadcastBridgeSessions(KernelState* kernel_state, bool is_first) {
 std::shared_ptr<const SessionList> GetBroadcastBridgeSessions(KernelState* kernel_state) {
   const auto lifetime = std::chrono::milliseconds(FLAGS(xlive_web_bridge_broadcast_cache_ms));
   BroadcastBridgeCache& cache = Cache();
-  std::unique_lock lock(cache.lock);
+  std::unique_lock lock(cache.mutex);
   std::shared_ptr<const SessionList> sessions = cache.sessions;
   const bool is_first = !sessions;
   if (!is_first && Clock::now() - cache.stored_at < lifetime) {
@@ -92,7 +92,7 @@ std::shared_ptr<const SessionList> GetBroadcastBridgeSessions(KernelState* kerne
 void WhenSessionsAreListed(std::function<void(const SessionList&)> action) {
   BroadcastBridgeCache& cache = Cache();
   std::function<void(const SessionList&)> dropped;  // after the lock: it may hold a socket
-  std::unique_lock lock(cache.lock);
+  std::unique_lock lock(cache.mutex);
   if (const std::shared_ptr<const SessionList> sessions = cache.sessions) {
     lock.unlock();
     action(*sessions);
@@ -111,10 +111,10 @@ void AwaitBroadcastBridgeSessions(KernelState* kernel_state) {
 void PublishAdvert(KernelState* kernel_state, SessionAdvert advert) {
   BroadcastBridgeCache& cache = Cache();
   const uint64_t id = advert.session_id;
-  const std::lock_guard lock(cache.lock);
+  const std::lock_guard lock(cache.mutex);
   if (!cache.waiting_adverts.insert_or_assign(id, std::move(advert)).second) return;
   const bool is_posted = cache.worker.Post([kernel_state, id, &cache] {
-    std::unique_lock lock(cache.lock);
+    std::unique_lock lock(cache.mutex);
     const auto newest = cache.waiting_adverts.extract(id);
     lock.unlock();
     XLiveWebClient::Get().UpdateAdvertisedSessionInfo(kernel_state, newest.mapped());
@@ -126,7 +126,7 @@ void ShutdownBroadcastBridge() {
   BroadcastBridgeCache& cache = Cache();
   cache.worker.Stop(0);
   cache.settled->Set();
-  std::unique_lock lock(cache.lock);
+  std::unique_lock lock(cache.mutex);
   cache.refreshing = false;
   const auto dropped = std::exchange(cache.waiting_actions, {});
   lock.unlock();

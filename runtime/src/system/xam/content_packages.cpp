@@ -2,13 +2,12 @@
 
 #include <algorithm>
 #include <chrono>
-#include <condition_variable>
 
 #include "mounted_package.h"
+#include "zub/core/background_thread.h"
 #include "zub/core/host_files.h"
 #include "zub/core/log.h"
 #include "zub/core/text.h"
-#include "zub/core/threading.h"
 #include "zub/filesystem/virtual_file_system.h"
 #include "zub/system/kernel_state.h"
 #include "zub/system/user_profile.h"
@@ -212,7 +211,8 @@ X_RESULT ContentPackageStore::OpenPackage(std::string_view root_name, uint64_t x
 void ContentPackageStore::AddLocked(std::unique_ptr<MountedPackage> package) {
   open_packages_.push_back(std::move(package));
   if (!flusher_.joinable()) {
-    flusher_ = std::jthread([this](std::stop_token stop) { FlushBetweenSaves(stop); });
+    flusher_ = thread::StartBackgroundThread(
+        "Save Flusher", [this](std::stop_token stop) { FlushBetweenSaves(stop); });
   }
 }
 
@@ -237,10 +237,8 @@ X_RESULT ContentPackageStore::FlushPackage(std::string_view root_name) {
 
 void ContentPackageStore::FlushBetweenSaves(std::stop_token stop) {
   constexpr std::chrono::milliseconds kPeriod(250);
-  thread::NameCurrentHostThread("Save Flusher");
-  std::condition_variable_any sleeper;
-  std::unique_lock lock(mutex_);
-  while (!sleeper.wait_for(lock, stop, kPeriod, [&] { return stop.stop_requested(); })) {
+  while (thread::SleepUnlessStopped(stop, kPeriod)) {
+    const std::lock_guard lock(mutex_);
     for (const auto& package : open_packages_) {
       package->FlushUnasked(MountedPackage::When::kBetweenSaves);
     }

@@ -4,10 +4,10 @@
 #include "zub/ui/paint_flow.h"
 
 #include <algorithm>
-#include <atomic>
 
 #include "zub/core/flags.h"
 #include "zub/core/log.h"
+#include "zub/core/log_limits.h"
 
 using zub::cvar::Lifecycle;
 
@@ -84,8 +84,7 @@ bool CoversOnlyTheStart(Extent extent, int64_t target) {
 }
 
 void WarnOnceOfExpanding(Extent x, Extent y, PixelSize target) {
-  static std::atomic_flag warned;
-  if (warned.test_and_set()) return;
+  if (static Once once; !once.Take()) return;
   ZUB_WARN(Core,
            "Presenter: expanding guest output from {}x{} to host render target {}x{} to avoid "
            "top-left-only presentation",

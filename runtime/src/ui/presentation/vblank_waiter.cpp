@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "zub/core/background_thread.h"
 #include "zub/core/log.h"
 
 namespace zub::ui {
@@ -24,15 +25,13 @@ ComPtr<IDXGIOutput> FindDxgiOutputForMonitor(IDXGIFactory1& factory, HMONITOR mo
 
 }  // namespace
 
-VBlankWaiter::VBlankWaiter() : thread_(&VBlankWaiter::VBlankWaiterThread, this) {}
+VBlankWaiter::VBlankWaiter()
+    : thread_(thread::StartBackgroundThread("Overlay VBlank", [this] { VBlankWaiterThread(); })) {}
 
 VBlankWaiter::~VBlankWaiter() {
-  {
-    const std::lock_guard lock(mutex_);
-    shutdown_ = true;
-  }
+  const std::lock_guard lock(mutex_);
+  shutdown_ = true;
   wake_thread_.notify_one();
-  thread_.join();
 }
 
 void VBlankWaiter::SetMonitor(HMONITOR monitor) {

@@ -40,7 +40,7 @@ class VBlankWaiter {
   bool skip_next_wait_ = false;
   std::condition_variable wake_thread_;
   std::condition_variable blank_passed_;
-  std::thread thread_;
+  std::jthread thread_;
 };
 
 }  // namespace zub::ui

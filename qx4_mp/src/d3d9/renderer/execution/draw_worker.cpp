@@ -3,20 +3,18 @@
 #include <utility>
 
 #include "d3d9/timing.h"
-#include "zub/core/threading.h"
+#include "zub/core/background_thread.h"
 
 namespace qx4::d3d9 {
 
 DrawWorker::DrawWorker(std::function<void(size_t)> execute)
-    : execute_(std::move(execute)), thread_(&DrawWorker::WorkerMain, this) {}
+    : execute_(std::move(execute)),
+      thread_(zub::thread::StartBackgroundThread("D3D9 Draws", [this] { WorkerMain(); })) {}
 
 DrawWorker::~DrawWorker() {
-  {
-    const std::lock_guard lock(mutex_);
-    running_ = false;
-  }
+  const std::lock_guard lock(mutex_);
+  running_ = false;
   work_available_.notify_all();
-  thread_.join();
 }
 
 void DrawWorker::Publish(size_t count) {
@@ -43,7 +41,6 @@ uint64_t DrawWorker::TakeIdleNs() {
 }
 
 void DrawWorker::WorkerMain() {
-  zub::thread::NameCurrentHostThread("D3D9 Draws");
   std::unique_lock lock(mutex_);
   while (true) {
     if (executed_ == published_) {

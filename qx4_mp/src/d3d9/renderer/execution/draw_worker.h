@@ -35,7 +35,7 @@ class DrawWorker {
   size_t executed_ = 0;
   bool running_ = true;
   uint64_t idle_ns_ = 0;
-  std::thread thread_;
+  std::jthread thread_;
 };
 
 }  // namespace qx4::d3d9

@@ -6,7 +6,7 @@
 #include <cstdint>
 #include <span>
 
-#include "zub/core/log_counter.h"
+#include "zub/core/log_limits.h"
 #include "zub/graphics/register_file.h"
 
 namespace zub::graphics {

@@ -5,7 +5,7 @@
 #include <cstdint>
 
 #include "zub/core/flag_memo.h"
-#include "zub/core/log_counter.h"
+#include "zub/core/log_limits.h"
 #include "zub/graphics/register_file.h"
 
 namespace zub::graphics::d3d12 {

@@ -98,7 +98,7 @@ bool GuestOutput::InitializeFxaaPasses() {
 }
 
 void GuestOutput::WarnOfUnscaledSource(const Swap& swap) {
-  if (std::exchange(warned_of_unscaled_source_, true)) return;
+  if (!unscaled_source_warning_.Take()) return;
   ZUB_WARN(
       Gpu,
       "D3D12 draw resolution scaling is enabled, but the swap source is unscaled ({}x{}). This "

@@ -10,6 +10,7 @@
 #include "guest_output/gamma_ramp_buffer.h"
 #include "guest_output/native_present.h"
 #include "guest_output/swap.h"
+#include "zub/core/log_limits.h"
 #include "zub/graphics/command_processor.h"
 
 namespace zub::graphics::d3d12 {
@@ -69,7 +70,7 @@ class GuestOutput {
   ComputePass fxaa_extreme_;
   platform::ComPtr<ID3D12Resource> fxaa_texture_;  // between the two passes
   ui::PixelSize fxaa_texture_size_;
-  bool warned_of_unscaled_source_ = false;
+  Once unscaled_source_warning_;
 };
 
 }  // namespace zub::graphics::d3d12

@@ -9,7 +9,7 @@
 #include "command_processor/descriptor_heaps.h"
 #include "guest_output/gamma_ramp_buffer.h"
 #include "zub/core/flag_memo.h"
-#include "zub/core/log_counter.h"
+#include "zub/core/log_limits.h"
 
 namespace zub::graphics::d3d12 {
 

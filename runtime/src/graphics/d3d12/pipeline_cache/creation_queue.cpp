@@ -3,8 +3,15 @@
 #include <algorithm>
 
 #include "pipeline_cache/shader_compiler.h"
+#include "zub/core/background_thread.h"
+#include "zub/core/threading.h"
 
 namespace zub::graphics::d3d12 {
+
+uint32_t LogicalProcessorCount() {
+  const uint32_t count = thread::HostProcessorCount();
+  return count ? count : 6;
+}
 
 uint32_t CreationThreadCount(int32_t setting, uint32_t processor_count) {
   if (setting < 0) return std::max(3 * processor_count / 4, 1u);
@@ -14,9 +21,8 @@ uint32_t CreationThreadCount(int32_t setting, uint32_t processor_count) {
 CreationQueue::CreationQueue(ShaderCompiler& compiler, uint32_t thread_count)
     : compiler_(compiler) {
   while (threads_.size() < thread_count) {
-    WorkerThread thread("D3D12 Pipelines", [this] { RunCreationThread(); });
-    if (!thread.has_started()) break;
-    threads_.push_back(std::move(thread));
+    threads_.push_back(
+        thread::StartBackgroundThread("D3D12 Pipelines", [this] { RunCreationThread(); }));
   }
 }
 

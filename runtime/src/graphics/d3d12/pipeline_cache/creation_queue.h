@@ -6,14 +6,16 @@
 #include <functional>
 #include <mutex>
 #include <queue>
+#include <thread>
 #include <vector>
-
-#include "pipeline_cache/worker_thread.h"
 
 namespace zub::graphics::d3d12 {
 
 class ShaderCompiler;
 struct TranslationTools;
+
+// As the host says, or a likely number.
+uint32_t LogicalProcessorCount();
 
 // For the value of `d3d12_pipeline_creation_threads`.
 uint32_t CreationThreadCount(int32_t setting, uint32_t processor_count);
@@ -55,7 +57,7 @@ class CreationQueue {
   uint32_t jobs_in_flight_ = 0;
   bool is_closing_ = false;
 
-  std::vector<WorkerThread> threads_;
+  std::vector<std::jthread> threads_;
 };
 
 }  // namespace zub::graphics::d3d12

@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "pipeline_cache/pipeline_cache.h"
+#include "zub/core/background_thread.h"
 #include "zub/core/log.h"
 #include "zub/graphics/d3d12/command_processor.h"
 
@@ -35,9 +36,10 @@ void TranslateAll(ShaderCompiler& compiler, std::span<const LoadedShader> shader
         compiler.Translate(*translation, tools);
     }
   };
-  std::vector<WorkerThread> workers;
+  std::vector<std::jthread> workers;
   while (workers.size() + 1 < std::min<size_t>(LogicalProcessorCount(), shaders.size())) {
-    workers.emplace_back("Shader Translation", [&] { work(*compiler.MakeTools()); });
+    workers.push_back(
+        thread::StartBackgroundThread("Shader Translation", [&] { work(*compiler.MakeTools()); }));
   }
   work(compiler.own_tools());
 }

@@ -7,6 +7,7 @@
 #include <cstring>
 #include <utility>
 
+#include "zub/core/background_thread.h"
 #include "zub/core/host_files.h"
 #include "zub/core/log.h"
 #include "zub/core/swap_copy.h"
@@ -163,7 +164,8 @@ ShaderStorage::ShaderStorage(File shader_file, File pipeline_file, uint32_t gene
     : generation_(generation),
       shader_file_(std::move(shader_file)),
       pipeline_file_(std::move(pipeline_file)),
-      writer_("D3D12 Storage writer", [this] { RunStorageWriter(); }) {}
+      writer_(
+          thread::StartBackgroundThread("D3D12 Storage writer", [this] { RunStorageWriter(); })) {}
 
 ShaderStorage::~ShaderStorage() {
   const std::lock_guard lock(mutex_);

@@ -12,10 +12,10 @@
 #include <mutex>
 #include <optional>
 #include <span>
+#include <thread>
 #include <vector>
 
 #include "pipeline_cache/pipeline_description.h"
-#include "pipeline_cache/worker_thread.h"
 
 namespace zub::graphics {
 class Shader;
@@ -80,7 +80,7 @@ class ShaderStorage {
   std::vector<uint8_t> waiting_pipelines_;
   bool is_closing_ = false;
 
-  WorkerThread writer_;
+  std::jthread writer_;
 };
 
 }  // namespace zub::graphics::d3d12

@@ -8,7 +8,7 @@
 #include <optional>
 
 #include "readback/readback_cache.h"
-#include "zub/core/log_counter.h"
+#include "zub/core/log_limits.h"
 #include "zub/graphics/packets.h"
 
 namespace zub::graphics::d3d12 {

@@ -4,7 +4,7 @@
 #include <cstdint>
 #include <vector>
 
-#include "zub/core/log_counter.h"
+#include "zub/core/log_limits.h"
 #include "zub/graphics/resolve_info.h"
 
 namespace zub::graphics::d3d12 {

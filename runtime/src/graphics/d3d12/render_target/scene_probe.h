@@ -8,7 +8,7 @@
 
 #include "render_target/host_targets.h"
 #include "zub/core/flags.h"
-#include "zub/core/log_counter.h"
+#include "zub/core/log_limits.h"
 
 ZUB_DECLARE_BOOL(qx4_probe_scene_composite_host_rt);
 

@@ -4,7 +4,7 @@
 
 #include "zub/core/bits.h"
 #include "zub/core/log.h"
-#include "zub/core/log_counter.h"
+#include "zub/core/log_limits.h"
 #include "zub/graphics/title_scene.h"
 
 ZUB_FLAG_BOOL(qx4_force_scene_composite_ownership_height, false, "GPU",

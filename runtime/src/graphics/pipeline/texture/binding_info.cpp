@@ -1,9 +1,7 @@
 // What a fetch constant says of its texture.
 
-#include <mutex>
-#include <unordered_set>
-
 #include "zub/core/log.h"
+#include "zub/core/log_limits.h"
 #include "zub/graphics/flags.h"
 #include "zub/graphics/pipeline/texture/cache.h"
 
@@ -81,14 +79,11 @@ bool Check1D(const TextureFetchConstant& fetch, uint32_t width) {
 
 // The first textures of the process, for comparing a run with another.
 void Report(const TextureKey& key) {
-  constexpr size_t kMostReports = 300;
-  static std::mutex lock;
-  static std::unordered_set<uint64_t> reported;
+  static OncePerKey once(300);
   const auto format = static_cast<uint32_t>(key.format);
   const uint64_t pages = uint64_t{key.mip_page} << 20 | uint64_t{key.base_page} << 40;
   const uint64_t signature = format | (uint64_t{key.width_minus_1} << 8 ^ pages);
-  const std::lock_guard guard(lock);
-  if (reported.size() >= kMostReports || !reported.insert(signature).second) return;
+  if (!once.Take(signature)) return;
   ZUB_INFO(Gpu, "REFTEX base={:08X} mip={:08X} {}x{} fmt={} tiled={} packed={} mip_max={}",
            key.base_address(), key.mip_address(), key.width(), key.height(), format,
            uint32_t{key.tiled}, uint32_t{key.packed_mips}, uint32_t{key.mip_max_level});

@@ -4,7 +4,6 @@
 // later ones back. Titles pause between the two notifications that stand around it.
 
 #include <algorithm>
-#include <atomic>
 #include <memory>
 
 #include "guest_memory.h"
@@ -12,6 +11,7 @@
 #include "xam_dialogs.h"
 #include "zub/core/flags.h"
 #include "zub/core/log.h"
+#include "zub/core/log_limits.h"
 #include "zub/kernel/export_binding.h"
 #include "zub/kernel/guest_text.h"
 #include "zub/system/content_packages.h"
@@ -122,8 +122,9 @@ X_RESULT XamShowMessageBoxUI_entry(uint32_t user_index, MappedPtr<be_u16> title,
     if (out_button) *out_button = button;
     return X_ERROR_SUCCESS;
   };
-  if (!ShowsDialogs())
+  if (!ShowsDialogs()) {
     return yvXamDispatchHeadless([=] { take_answer(active_button); }, overlapped);
+  }
 
   MessageBoxDialog::Request request = {.title = ReadWideText(title.get()),
                                        .text = ReadWideText(text.get()),
@@ -206,8 +207,8 @@ void XamShowDirtyDiscErrorUI_entry(uint32_t user_index) {
 ZUB_EXPORT(XamShowDirtyDiscErrorUI);
 
 X_RESULT XamShowMessageBoxUIEx_entry() {
-  static std::atomic<bool> has_warned = false;
-  if (!has_warned.exchange(true)) ZUB_WARN(Krnl, "[STUB] XamShowMessageBoxUIEx - not implemented");
+  static Once once;
+  if (once.Take()) ZUB_WARN(Krnl, "[STUB] XamShowMessageBoxUIEx - not implemented");
   return X_ERROR_SUCCESS;
 }
 ZUB_EXPORT(XamShowMessageBoxUIEx);
