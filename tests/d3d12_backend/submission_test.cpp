@@ -225,5 +225,20 @@ TEST_F(BackendTest, HitchesAreSummedUpByStage) {
                                             HasSubstr("[QX4 hitch] stage=twice elapsed=")));
 }
 
+TEST_F(BackendTest, MarkersOfAnyLengthLeaveTheCommandsAroundThemWhole) {
+  auto& processor = Start({{"gpu_debug_markers", "true"}}).processor();
+  for (const uint32_t length : {0, 3, 4, 1000}) {
+    scene().Run([&] {
+      processor.BeginSubmission(true);
+      processor.BeginDebugEvent(std::string(length, 'e'));
+      processor.InsertDebugMarker(std::string(length, 'm'));
+    });
+    scene().Fill(0, 0, 1, 1);
+    scene().Execute();
+    scene().Run([&] { processor.EndDebugEvent(); });
+    EXPECT_EQ(ResolveAndSketch(2, 1), "R.") << length;
+  }
+}
+
 }  // namespace
 }  // namespace zub::test
