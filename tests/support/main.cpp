@@ -8,10 +8,11 @@
 #include <string>
 
 // The validation layer does not free all that it notes about the order of commands, nor the
-// software driver the last shader that it has compiled. Objects of ours that remain are found by
-// the layer.
+// software driver the last shader that it has compiled, nor D-Bus all that it has read. Objects of
+// ours that remain are found by the layer.
 extern "C" const char* __lsan_default_suppressions() {
-  return "leak:libVkLayer_khronos_validation.so\nleak:libvulkan_lvp.so\nleak:libLLVM\n";
+  return "leak:libVkLayer_khronos_validation.so\nleak:libvulkan_lvp.so\nleak:libLLVM\n"
+         "leak:libdbus-1.so\n";
 }
 
 int main(int argc, char** argv) {

@@ -1,6 +1,7 @@
 // Where a swap chain shows its frames: the window layer's side of a window.
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <functional>
 #include <utility>
@@ -24,7 +25,12 @@ class PresentationSurface {
     if (frame_repeater_) frame_repeater_();
   }
 
+  // The swap chain asks for the window's size only after it has changed.
+  void CountResize() { ++resize_count_; }
+  uint32_t resize_count() const { return resize_count_; }
+
  private:
+  std::atomic<uint32_t> resize_count_ = 0;
   std::function<void()> frame_repeater_;
 };
 

@@ -74,15 +74,19 @@ void CommandQueue::UpdateTileMappings(ID3D12Resource* resource, UINT region_coun
 
 void CommandQueue::ExecuteCommandLists(UINT count, ID3D12CommandList* const* lists) {
   if (FAILED(device_->GetDeviceRemovedReason())) return;
-  Task task;
+  const auto list_at = [lists](UINT i) {
+    return static_cast<CommandList*>(static_cast<ID3D12GraphicsCommandList*>(lists[i]));
+  };
   for (UINT i = 0; i < count; ++i) {
-    auto* list = static_cast<CommandList*>(static_cast<ID3D12GraphicsCommandList*>(lists[i]));
-    const CommandStream* stream = list ? list->recorded() : nullptr;
-    if (!stream) return Refuse("a command list is executed that is open or has an error");
-    task.lists.push_back({list->allocator(), stream});
+    if (!list_at(i) || !list_at(i)->recorded()) {
+      return Refuse("a command list is executed that is open or has an error");
+    }
   }
-  for (const List& list : task.lists) list.allocator->BeginExecution();
-  Push(std::move(task));
+  for (UINT i = 0; i < count; ++i) {
+    List list{list_at(i)->allocator(), list_at(i)->recorded()};
+    list.allocator->BeginExecution();
+    Push(Task{.list = std::move(list)});
+  }
 }
 
 HRESULT CommandQueue::Signal(ID3D12Fence* fence, UINT64 value) {
@@ -139,11 +143,10 @@ void CommandQueue::ReplayTasks() {
     std::unique_lock lock(mutex_);
     task_added_.wait(lock, [this] { return is_ending_ || !tasks_.empty(); });
     if (tasks_.empty()) return;
-    Task task = std::move(tasks_.front());
-    tasks_.pop_front();
+    Task task = tasks_.TakeFront();
     lock.unlock();
     Run(task);
-    Push(Completion{.lists = std::move(task.lists),
+    Push(Completion{.allocator = std::move(task.list.allocator),
                     .fence = std::move(task.fence),
                     .value = task.value,
                     .ends_task = true});
@@ -153,18 +156,31 @@ void CommandQueue::ReplayTasks() {
 void CommandQueue::Run(Task& task) {
   if (FAILED(device_->GetDeviceRemovedReason())) return;
   if (task.filled) return Submit(std::move(task.filled));
+  InitializeNewMemory();
   if (task.window) return task.window->Show(*task.frame);
   if (const TileMapping& mapping = task.mapping; !mapping.binds.empty()) {
     const VkResult result = device_->vulkan().BindSparse(mapping.buffer->handle(), mapping.binds);
     if (result != VK_SUCCESS) Lose(result);
   }
-  if (task.lists.empty()) return;
+  if (!task.list.stream) return;
   std::unique_ptr<Submission> submission = BeginSubmission();
   if (!submission) return;
-  Replay replay(*device_, *submission);
-  for (const List& list : task.lists) replay.Run(*list.stream);
-  replay.Finish();
-  if (!replay.succeeded()) device_->Lose(DXGI_ERROR_DRIVER_INTERNAL_ERROR);
+  if (!Replay(*device_, *submission).Run(*task.list.stream)) {
+    device_->Lose(DXGI_ERROR_DRIVER_INTERNAL_ERROR);
+  }
+  Submit(std::move(submission));
+}
+
+// The device's other queues wait until it is submitted: their commands may use it too.
+void CommandQueue::InitializeNewMemory() {
+  const auto lock = device_->LockNewMemory();
+  const std::vector<NewMemory> made = device_->TakeNewMemory();
+  if (made.empty()) return;
+  std::unique_ptr<Submission> submission = BeginSubmission();
+  if (!submission) return;
+  if (!graphics::InitializeNewMemory(*device_, *submission, made)) {
+    device_->Lose(DXGI_ERROR_DRIVER_INTERNAL_ERROR);
+  }
   Submit(std::move(submission));
 }
 
@@ -197,8 +213,7 @@ void CommandQueue::CompleteSubmissions() {
     std::unique_lock lock(mutex_);
     completion_added_.wait(lock, [this] { return is_ending_ || !completions_.empty(); });
     if (completions_.empty()) return;
-    Completion completion = std::move(completions_.front());
-    completions_.pop_front();
+    Completion completion = completions_.TakeFront();
     lock.unlock();
 
     bool is_usable = true;
@@ -206,8 +221,8 @@ void CommandQueue::CompleteSubmissions() {
       device_->Lose(DXGI_ERROR_DEVICE_HUNG);
       is_usable = false;
     }
-    // Whoever waits for the fence may reset the allocators.
-    for (const List& list : completion.lists) list.allocator->EndExecution();
+    // Whoever waits for the fence may reset the allocator.
+    if (completion.allocator) completion.allocator->EndExecution();
     if (completion.fence) completion.fence->Signal(completion.value);
 
     lock.lock();

@@ -3,7 +3,6 @@
 #pragma once
 
 #include <condition_variable>
-#include <deque>
 #include <memory>
 #include <mutex>
 #include <thread>
@@ -12,6 +11,7 @@
 #include "com_object.h"
 #include "command_list.h"
 #include "fence.h"
+#include "platform/ring_queue.h"
 #include "submission.h"
 #include "tiles.h"
 
@@ -54,10 +54,10 @@ class CommandQueue final : public NamedObject<ID3D12CommandQueue> {
  private:
   struct List {
     ComPtr<CommandAllocator> allocator;
-    const CommandStream* stream;
+    const CommandStream* stream = nullptr;
   };
   struct Task {
-    std::vector<List> lists;
+    List list;
     TileMapping mapping;
     std::unique_ptr<Submission> filled;
     WindowImages* window = nullptr;
@@ -68,7 +68,7 @@ class CommandQueue final : public NamedObject<ID3D12CommandQueue> {
   // What follows when the driver is done.
   struct Completion {
     std::unique_ptr<Submission> submission;
-    std::vector<List> lists;
+    ComPtr<CommandAllocator> allocator;
     ComPtr<Fence> fence;
     UINT64 value = 0;
     bool ends_task = false;
@@ -81,6 +81,7 @@ class CommandQueue final : public NamedObject<ID3D12CommandQueue> {
   void Lose(VkResult reason);
   void ReplayTasks();
   void Run(Task& task);
+  void InitializeNewMemory();
   void CompleteSubmissions();
   void Push(Completion completion);
 
@@ -90,8 +91,8 @@ class CommandQueue final : public NamedObject<ID3D12CommandQueue> {
   std::condition_variable task_added_;
   std::condition_variable completion_added_;
   std::condition_variable task_ended_;
-  std::deque<Task> tasks_;
-  std::deque<Completion> completions_;
+  RingQueue<Task> tasks_;
+  RingQueue<Completion> completions_;
   std::vector<std::unique_ptr<Submission>> free_submissions_;
   uint64_t given_tasks_ = 0;
   uint64_t ended_tasks_ = 0;

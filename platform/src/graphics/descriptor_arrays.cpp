@@ -66,6 +66,9 @@ void DescriptorArrays::Write(Descriptor* destination, std::span<const Descriptor
 
 VkDescriptorSet DescriptorArrays::SetOf(const DescriptorHeap& heap, ArrayKind kind) {
   const std::lock_guard lock(mutex_);
+  // A texture that no command uses may be released at any time, also one whose view is written
+  // here.
+  const auto hold = lives_.Hold();
   const auto [entry, is_new] = arrays_.try_emplace(&heap);
   Array& array = entry->second;
   if (is_new) {

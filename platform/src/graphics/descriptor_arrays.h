@@ -17,7 +17,7 @@ namespace platform::graphics {
 
 class DescriptorArrays {
  public:
-  explicit DescriptorArrays(const VulkanDevice& vulkan) : vulkan_(vulkan) {}
+  explicit DescriptorArrays(MemoryContext& memory) : vulkan_(memory.vulkan), lives_(memory.lives) {}
   ~DescriptorArrays();
 
   // Before all else. False without memory.
@@ -48,6 +48,7 @@ class DescriptorArrays {
               std::span<const VkDescriptorImageInfo> elements) const;
 
   const VulkanDevice& vulkan_;
+  Lives& lives_;
   std::array<VkDescriptorSetLayout, shader::kArrayKinds> layouts_{};
   VkSampler default_sampler_ = VK_NULL_HANDLE;
 

@@ -92,6 +92,10 @@ class Device final : public NamedObject<ID3D12Device> {
 
   // What new memory needs is done ahead of the first commands that could use it.
   void Initialize(NewMemory memory);
+  // Held from taking it until its commands are submitted.
+  [[nodiscard]] std::unique_lock<std::mutex> LockNewMemory() {
+    return std::unique_lock(new_memory_turn_);
+  }
   std::vector<NewMemory> TakeNewMemory();
 
   // Stands behind descriptors of samplers that are not there.
@@ -116,11 +120,12 @@ class Device final : public NamedObject<ID3D12Device> {
   std::unique_ptr<VulkanDevice> vulkan_;
   MemoryContext memory_;
   Samplers samplers_{*vulkan_};
-  DescriptorArrays descriptor_arrays_{*vulkan_};
+  DescriptorArrays descriptor_arrays_{memory_};
   Layouts layouts_{*vulkan_, descriptor_arrays_};
   TexelPairs texel_pairs_{memory_};
   std::atomic<HRESULT> removed_reason_ = S_OK;
 
+  std::mutex new_memory_turn_;
   std::mutex mutex_;  // of all below
   std::vector<NewMemory> new_memory_;
   std::vector<Fence*> fences_;

@@ -1,5 +1,7 @@
 #include "fence.h"
 
+#include <memory>
+
 #include "device.h"
 #include "platform/synchronization.h"
 
@@ -27,17 +29,23 @@ void Fence::WakeReached() {
 }
 
 HRESULT Fence::SetEventOnCompletion(UINT64 value, HANDLE event) {
-  const HANDLE own_event = event ? nullptr : CreateEventW(nullptr, FALSE, FALSE, nullptr);
-  {
-    const std::lock_guard lock(mutex_);
-    waiters_.push_back({value, ObjectRef(ObjectFromHandle(event ? event : own_event))});
-    WakeReached();
+  if (!event) return WaitFor(value);
+  const std::lock_guard lock(mutex_);
+  waiters_.push_back({value, ObjectRef(ObjectFromHandle(event))});
+  WakeReached();
+  return S_OK;
+}
+
+// A thread that has been asked to end leaves before the value is reached. Its event may then be set
+// during a later wait.
+HRESULT Fence::WaitFor(UINT64 value) {
+  thread_local const std::unique_ptr<void, decltype(&CloseHandle)> event(
+      CreateEventW(nullptr, FALSE, FALSE, nullptr), CloseHandle);
+  while (GetCompletedValue() < value) {
+    SetEventOnCompletion(value, event.get());
+    if (WaitForSingleObject(event.get(), INFINITE) != WAIT_OBJECT_0) return E_FAIL;
   }
-  if (event) return S_OK;
-  // A thread that has been asked to end leaves before the value is reached.
-  const DWORD result = WaitForSingleObject(own_event, INFINITE);
-  CloseHandle(own_event);
-  return result == WAIT_OBJECT_0 ? S_OK : E_FAIL;
+  return S_OK;
 }
 
 HRESULT Fence::Signal(UINT64 value) {

@@ -29,6 +29,7 @@ class Fence final : public NamedObject<ID3D12Fence> {
   };
 
   ~Fence() override;
+  HRESULT WaitFor(UINT64 value);
   void WakeReached();
 
   ComPtr<Device> device_;

@@ -28,10 +28,13 @@ class Lives {
   }
 
   void End(Life* life) {
-    ++life->number;
     const std::lock_guard lock(mutex_);
+    ++life->number;
     free_.push_back(life);
   }
+
+  // No life ends while it is held.
+  [[nodiscard]] std::unique_lock<std::mutex> Hold() { return std::unique_lock(mutex_); }
 
  private:
   std::mutex mutex_;

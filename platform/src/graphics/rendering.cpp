@@ -81,8 +81,10 @@ void Rendering::LeaveToCopy(const CopyTarget& target) {
 }
 
 void Rendering::Finish() {
-  Leave();
+  End();
+  RunClears(nullptr);
   EmitBarrier(commands_, VK_PIPELINE_STAGE_2_HOST_BIT, VK_ACCESS_2_HOST_READ_BIT);
+  barrier_wanted_ = true;
 }
 
 void Rendering::RenderTo(const Attachments& attachments) {

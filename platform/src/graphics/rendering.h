@@ -54,7 +54,7 @@ class Rendering {
   // The same before copies. Those to one place keep their order: there is no documented barrier
   // between them.
   void LeaveToCopy(const CopyTarget& target);
-  // Leaves what was written visible to the processor.
+  // Leaves what was written visible to the processor. The next submission can follow.
   void Finish();
 
   // `rectangles`: none for the whole target.

@@ -71,13 +71,11 @@ Replay::Replay(Device& device, Submission& submission)
     : device_(device),
       submission_(submission),
       commands_(submission.commands()),
-      failed_(!InitializeNewMemory(device, submission, device.TakeNewMemory())),
-      rendering_(commands_),
+      rendering_(submission.rendering()),
       buffers_(device.memory().addresses),
       root_arguments_(device, submission, buffers_) {}
 
-void Replay::Run(const CommandStream& list) {
-  ResetState();
+bool Replay::Run(const CommandStream& list) {
   for (CommandStream::Reader at(list); at.has_more(); at.Skip()) {
     switch (at.op()) {
       case Op::kDraw:
@@ -176,26 +174,7 @@ void Replay::Run(const CommandStream& list) {
     }
   }
   EndOpenQuery();
-  rendering_.Leave();
-  rendering_.Barrier();
-}
-
-// A list inherits nothing from the one before it. What the driver has been given stays there.
-void Replay::ResetState() {
-  pipeline_ = nullptr;
-  root_arguments_.Reset();
-  topology_ = D3D_PRIMITIVE_TOPOLOGY_UNDEFINED;
-  index_buffer_ = {};
-  vertex_buffers_.fill({});
-  viewport_ = {};
-  scissor_ = {};
-  blend_factor_ = {1, 1, 1, 1};
-  stencil_reference_ = 0;
-  targets_.fill({});
-  depth_stencil_ = {};
-  targets_changed_ = true;
-  vertex_buffers_changed_ = true;
-  draw_state_changed_ = true;
+  return !failed_;
 }
 
 void Replay::Do(const command::CopyTexture& copy) {

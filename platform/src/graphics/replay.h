@@ -1,4 +1,4 @@
-// Plays recorded command lists into the driver. No state is set again that has not changed: on a
+// Plays a recorded command list into the driver. No state is set again that has not changed: on a
 // software driver that costs more than a small draw.
 #pragma once
 
@@ -17,16 +17,10 @@ class Replay {
  public:
   Replay(Device& device, Submission& submission);
 
-  void Run(const CommandStream& list);
-  // Leaves what was written visible to the processor.
-  void Finish() { rendering_.Finish(); }
-
-  // False when the driver had no memory for a command.
-  bool succeeded() const { return !failed_; }
+  // Once. False when the driver had no memory for a command.
+  bool Run(const CommandStream& list);
 
  private:
-  void ResetState();
-
   void Do(const command::Draw& draw);
   void Do(const command::DrawIndexed& draw);
   void Do(const command::Dispatch& dispatch);
@@ -53,12 +47,12 @@ class Replay {
   Device& device_;
   Submission& submission_;
   VkCommandBuffer commands_;
-  bool failed_;
-  Rendering rendering_;
+  Rendering& rendering_;
   RecentBuffers buffers_;
   RootArguments root_arguments_;
 
-  const command::BeginQuery* open_query_ = nullptr;  // in the list that is being run
+  bool failed_ = false;
+  const command::BeginQuery* open_query_ = nullptr;
 
   // What the list has set.
   Pipeline* pipeline_ = nullptr;

@@ -11,12 +11,6 @@ namespace {
 
 using shader::BindingType;
 
-template <class T>
-bool HaveSameBytes(const std::vector<T>& a, const std::vector<T>& b) {
-  return a.size() == b.size() &&
-         (a.empty() || !std::memcmp(a.data(), b.data(), a.size() * sizeof(T)));
-}
-
 constexpr VkPipelineBindPoint BindPointOf(bool is_compute) {
   return is_compute ? VK_PIPELINE_BIND_POINT_COMPUTE : VK_PIPELINE_BIND_POINT_GRAPHICS;
 }
@@ -29,13 +23,6 @@ void RootArguments::Root::Reset(const RootSignature* new_signature) {
   constants.fill(0);
   copies.fill({});
   has_changed = true;
-}
-
-void RootArguments::Reset() {
-  graphics_.Reset(nullptr);
-  compute_.Reset(nullptr);
-  view_heap_ = nullptr;
-  sampler_heap_ = nullptr;
 }
 
 void RootArguments::Do(const command::SetHeaps& set) {
@@ -120,9 +107,7 @@ VkDescriptorBufferInfo RootArguments::GatherConstants(Root& root, const BoundReg
 }
 
 // What is missing or of another kind than the shader declares is bound as nothing, which reads 0.
-DescriptorData RootArguments::Gather(Root& root, const BoundRegister& bound) {
-  DescriptorData data;
-  std::memset(&data, 0, sizeof data);
+void RootArguments::Gather(Root& root, const BoundRegister& bound, DescriptorData& data) {
   const Descriptor* descriptor = FindDescriptor(root, bound);
   const auto is = [&](Descriptor::Kind kind, bool is_storage) {
     return descriptor && descriptor->kind == kind && descriptor->dimension == bound.dimension &&
@@ -156,7 +141,6 @@ DescriptorData RootArguments::Gather(Root& root, const BoundRegister& bound) {
     default:
       break;
   }
-  return data;
 }
 
 shader::BufferRange RootArguments::GatherRawBuffer(const Root& root, const BoundRegister& bound) {
@@ -198,7 +182,6 @@ bool RootArguments::Bind(const Pipeline& pipeline) {
   const bool has_changed = root.has_changed || root.pipeline != &pipeline;
   if (root.layout != &layout) {
     root.layout = &layout;
-    root.descriptors.clear();
     root.arrays = {};
   }
   if (has_changed) {
@@ -214,19 +197,10 @@ bool RootArguments::Bind(const Pipeline& pipeline) {
 }
 
 bool RootArguments::BindDescriptors(Root& root, const Pipeline& pipeline) {
-  gathered_.clear();
-  for (const BoundRegister& bound : pipeline.descriptors()) {
-    gathered_.push_back(Gather(root, bound));
-  }
-  if (HaveSameBytes(gathered_, root.descriptors)) return true;
-  const Layout& layout = pipeline.layout();
-  const VkDescriptorSet set = submission_.TakeSet(layout);
-  if (!set) return false;
-  vkUpdateDescriptorSetWithTemplate(device_.vulkan(), set, layout.set_template(), gathered_.data());
-  vkCmdBindDescriptorSets(submission_.commands(), BindPointOf(pipeline.is_compute()),
-                          layout.handle(), 0, 1, &set, 0, nullptr);
-  root.descriptors.swap(gathered_);
-  return true;
+  DescriptorSets& sets = submission_.sets();
+  sets.Begin();
+  for (const BoundRegister& bound : pipeline.descriptors()) Gather(root, bound, sets.Add());
+  return sets.Bind(submission_.commands(), BindPointOf(pipeline.is_compute()), pipeline.layout());
 }
 
 // What a submission reads was written before it began, so an array that is bound is up to date.

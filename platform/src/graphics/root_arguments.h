@@ -1,9 +1,8 @@
 // What the shaders of draws and dispatches are given: the arguments of their root signatures, and
-// the descriptors that these lead to. No descriptor set is written again that would be the same.
+// the descriptors that these lead to.
 #pragma once
 
 #include <array>
-#include <vector>
 
 #include "commands.h"
 #include "pipeline.h"
@@ -15,9 +14,6 @@ class RootArguments {
  public:
   RootArguments(Device& device, Submission& submission, RecentBuffers& buffers)
       : device_(device), submission_(submission), buffers_(buffers) {}
-
-  // A list inherits nothing from the one before it.
-  void Reset();
 
   void Do(const command::SetHeaps& set);
   void Do(const command::SetRootSignature& set);
@@ -43,7 +39,6 @@ class RootArguments {
     // What the driver has been given.
     const Pipeline* pipeline = nullptr;
     const Layout* layout = nullptr;
-    std::vector<DescriptorData> descriptors;
     std::array<const DescriptorHeap*, shader::kArrayKinds> arrays{};
 
     void Reset(const RootSignature* new_signature);
@@ -55,7 +50,7 @@ class RootArguments {
   void Push(const Root& root, const Pipeline& pipeline);
   const DescriptorHeap* HeapOf(shader::RegisterClass registers) const;
   uint32_t GatherArrayStart(const Root& root, const BoundRegister& bound) const;
-  DescriptorData Gather(Root& root, const BoundRegister& bound);
+  void Gather(Root& root, const BoundRegister& bound, DescriptorData& data);
   VkDescriptorBufferInfo GatherConstants(Root& root, const BoundRegister& bound,
                                          const Descriptor* descriptor);
   shader::BufferRange GatherRawBuffer(const Root& root, const BoundRegister& bound);
@@ -73,8 +68,6 @@ class RootArguments {
   // Draws and dispatches share the push constants.
   const Layout* pushed_for_ = nullptr;
   std::array<uint8_t, kLargestPush> pushed_{};
-
-  std::vector<DescriptorData> gathered_;  // kept for its memory
 };
 
 }  // namespace platform::graphics

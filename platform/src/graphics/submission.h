@@ -2,10 +2,12 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 #include <vector>
 
+#include "descriptor_sets.h"
 #include "gpu_memory.h"
-#include "layouts.h"
+#include "rendering.h"
 
 namespace platform::graphics {
 
@@ -17,14 +19,15 @@ class Submission {
   ~Submission();
 
   VkCommandBuffer commands() const { return commands_; }
+  Rendering& rendering() { return *rendering_; }
+  DescriptorSets& sets() { return sets_; }
+  // For it to wait for. That wait is over before the submission is used again.
+  VkSemaphore start() const { return start_; }
 
   VkResult Begin();
   VkResult Submit(VkSemaphore wait = VK_NULL_HANDLE, VkSemaphore signal = VK_NULL_HANDLE);
   // Waits until all is done, and gives back what was kept for it.
   VkResult Finish();
-
-  // A first set for the layout, to be written whole. Null when the driver has no more memory.
-  VkDescriptorSet TakeSet(const Layout& layout);
 
   // A place for constants, as large as a root signature's can be.
   struct Constants {
@@ -37,23 +40,16 @@ class Submission {
   void Keep(std::shared_ptr<void> object) { kept_.push_back(std::move(object)); }
 
  private:
-  // Sets are kept: on some drivers a new one costs fifteen times as much as writing an old one.
-  struct Sets {
-    std::vector<VkDescriptorSet> all;
-    size_t used = 0;
-  };
-
-  explicit Submission(Device& device) : device_(device) {}
-
-  VkDescriptorSet AllocateSet(VkDescriptorSetLayout layout);
+  explicit Submission(Device& device);
 
   Device& device_;
   VkCommandPool pool_ = VK_NULL_HANDLE;
   VkCommandBuffer commands_ = VK_NULL_HANDLE;
   VkFence fence_ = VK_NULL_HANDLE;
+  VkSemaphore start_ = VK_NULL_HANDLE;
 
-  std::vector<VkDescriptorPool> set_pools_;
-  std::vector<Sets> sets_;  // by the layout's number
+  std::optional<Rendering> rendering_;
+  DescriptorSets sets_;
   std::vector<std::shared_ptr<Buffer>> constants_;
   size_t constants_used_ = 0;  // slices of all buffers together
   std::vector<std::shared_ptr<void>> kept_;

@@ -166,15 +166,19 @@ bool IsUsable(VkPhysicalDevice device) {
          Covers(offered.depth_clip, wanted.depth_clip, kChainHeader);
 }
 
-int RankOf(VkPhysicalDevice device) {
+VkPhysicalDeviceType TypeOf(VkPhysicalDevice device) {
   VkPhysicalDeviceProperties properties;
   vkGetPhysicalDeviceProperties(device, &properties);
+  return properties.deviceType;
+}
+
+int RankOf(VkPhysicalDevice device) {
   constexpr VkPhysicalDeviceType kFastestFirst[] = {
       VK_PHYSICAL_DEVICE_TYPE_DISCRETE_GPU, VK_PHYSICAL_DEVICE_TYPE_INTEGRATED_GPU,
       VK_PHYSICAL_DEVICE_TYPE_VIRTUAL_GPU,  VK_PHYSICAL_DEVICE_TYPE_OTHER,
       VK_PHYSICAL_DEVICE_TYPE_CPU,
   };
-  return std::find(std::begin(kFastestFirst), std::end(kFastestFirst), properties.deviceType) -
+  return std::find(std::begin(kFastestFirst), std::end(kFastestFirst), TypeOf(device)) -
          std::begin(kFastestFirst);
 }
 
@@ -183,7 +187,6 @@ int RankOf(VkPhysicalDevice device) {
 void KeepFreedMemory() {
   mallopt(M_MMAP_THRESHOLD, 32 << 20);
   mallopt(M_TRIM_THRESHOLD, 0x7FFFFFFF);
-  mallopt(M_TOP_PAD, 64 << 20);
 }
 
 }  // namespace
@@ -194,7 +197,6 @@ VulkanInstance& VulkanInstance::Get() {
 }
 
 VulkanInstance::VulkanInstance() {
-  KeepFreedMemory();
   uint32_t count = 0;
   vkEnumerateInstanceExtensionProperties(nullptr, &count, nullptr);
   std::vector<VkExtensionProperties> offered(count);
@@ -251,6 +253,7 @@ std::unique_ptr<VulkanDevice> VulkanDevice::Create(VkPhysicalDevice physical) {
   device->queue_family_ = static_cast<uint32_t>(family - families.begin());
 
   Abilities& abilities = device->abilities_ = AbilitiesOf(physical);
+  if (TypeOf(physical) == VK_PHYSICAL_DEVICE_TYPE_CPU) KeepFreedMemory();
 
   // Some drivers bind sparse memory only on a queue that does nothing else.
   const auto binding_family = family->queueFlags & VK_QUEUE_SPARSE_BINDING_BIT

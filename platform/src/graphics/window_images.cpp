@@ -4,7 +4,7 @@
 
 #include "command_queue.h"
 #include "device.h"
-#include "replay.h"
+#include "diagnostics.h"
 
 namespace platform::graphics {
 namespace {
@@ -35,6 +35,39 @@ void ChangeLayout(VkCommandBuffer commands, VkImage image, VkImageLayout from, V
   vkCmdPipelineBarrier2(commands, &dependency);
 }
 
+bool operator==(VkExtent2D a, VkExtent2D b) { return a.width == b.width && a.height == b.height; }
+
+// Frames have the display's gamma already: a format that encodes would brighten them.
+std::optional<VkSurfaceFormatKHR> FormatOf(VkPhysicalDevice device, VkSurfaceKHR surface) {
+  uint32_t count = 0;
+  vkGetPhysicalDeviceSurfaceFormatsKHR(device, surface, &count, nullptr);
+  std::vector<VkSurfaceFormatKHR> formats(count);
+  vkGetPhysicalDeviceSurfaceFormatsKHR(device, surface, &count, formats.data());
+  for (const VkFormat wanted : {VK_FORMAT_B8G8R8A8_UNORM, VK_FORMAT_R8G8B8A8_UNORM}) {
+    const auto found = std::ranges::find(formats, wanted, &VkSurfaceFormatKHR::format);
+    if (found != formats.end()) return *found;
+  }
+  return formats.empty() ? std::nullopt : std::optional(formats[0]);
+}
+
+// Frames are paced by whoever presents, so none waits here where that can be helped.
+VkPresentModeKHR ModeOf(VkPhysicalDevice device, VkSurfaceKHR surface) {
+  uint32_t count = 0;
+  vkGetPhysicalDeviceSurfacePresentModesKHR(device, surface, &count, nullptr);
+  std::vector<VkPresentModeKHR> modes(count);
+  vkGetPhysicalDeviceSurfacePresentModesKHR(device, surface, &count, modes.data());
+  for (const VkPresentModeKHR mode : {VK_PRESENT_MODE_MAILBOX_KHR, VK_PRESENT_MODE_IMMEDIATE_KHR}) {
+    if (std::ranges::find(modes, mode) != modes.end()) return mode;
+  }
+  return VK_PRESENT_MODE_FIFO_KHR;
+}
+
+// The first that is offered: opaque, where the window can be.
+VkCompositeAlphaFlagBitsKHR AlphaOf(const VkSurfaceCapabilitiesKHR& capabilities) {
+  const VkCompositeAlphaFlagsKHR offered = capabilities.supportedCompositeAlpha;
+  return static_cast<VkCompositeAlphaFlagBitsKHR>(offered & -offered);
+}
+
 }  // namespace
 
 std::unique_ptr<WindowImages> WindowImages::Create(CommandQueue& queue, PresentationSurface& window,
@@ -43,16 +76,19 @@ std::unique_ptr<WindowImages> WindowImages::Create(CommandQueue& queue, Presenta
   const uint64_t handle = window.CreateVulkanSurface(VulkanInstance::Get().handle());
   if (!handle) return nullptr;
   const auto surface = reinterpret_cast<VkSurfaceKHR>(handle);
-  std::unique_ptr<WindowImages> images(new WindowImages(queue, surface, scaling));
+  std::unique_ptr<WindowImages> images(new WindowImages(queue, window, surface, scaling));
   VkBool32 can_present = false;
   const VulkanDevice& vulkan = queue.device().vulkan();
   vkGetPhysicalDeviceSurfaceSupportKHR(vulkan.physical(), vulkan.queue_family(), surface,
                                        &can_present);
-  return can_present ? std::move(images) : nullptr;
+  if (can_present) return images;
+  Explain("the graphics card cannot draw to the window");
+  return nullptr;
 }
 
-WindowImages::WindowImages(CommandQueue& queue, VkSurfaceKHR surface, DXGI_SCALING scaling)
-    : queue_(queue), surface_(surface), scaling_(scaling) {}
+WindowImages::WindowImages(CommandQueue& queue, PresentationSurface& window, VkSurfaceKHR surface,
+                           DXGI_SCALING scaling)
+    : queue_(queue), window_(window), surface_(surface), scaling_(scaling) {}
 
 WindowImages::~WindowImages() {
   Disconnect();
@@ -78,12 +114,8 @@ void WindowImages::Disconnect() {
   if (!swap_chain_) return;
   VulkanDevice& vulkan = queue_.device().vulkan();
   vulkan.WaitIdle();
-  for (const Slot& slot : slots_) {
-    vkDestroySemaphore(vulkan, slot.acquired, nullptr);
-    vkDestroySemaphore(vulkan, slot.copied, nullptr);
-  }
+  for (const Slot& slot : slots_) vkDestroySemaphore(vulkan, slot.copied, nullptr);
   slots_.clear();
-  vkDestroySemaphore(vulkan, spare_, nullptr);
   vkDestroySwapchainKHR(vulkan, swap_chain_, nullptr);
   swap_chain_ = VK_NULL_HANDLE;
 }
@@ -94,28 +126,9 @@ bool WindowImages::Connect(VkExtent2D frame) {
   VkSurfaceCapabilitiesKHR capabilities{};
   vkGetPhysicalDeviceSurfaceCapabilitiesKHR(vulkan.physical(), surface_, &capabilities);
   extent_ = SizeFor(frame);
-  if (extent_.width == 0 || extent_.height == 0) return false;
-
-  uint32_t count = 0;
-  vkGetPhysicalDeviceSurfaceFormatsKHR(vulkan.physical(), surface_, &count, nullptr);
-  std::vector<VkSurfaceFormatKHR> formats(count);
-  vkGetPhysicalDeviceSurfaceFormatsKHR(vulkan.physical(), surface_, &count, formats.data());
-  if (formats.empty()) return false;
-  const auto usual = std::find_if(formats.begin(), formats.end(), [](const auto& each) {
-    return each.format == VK_FORMAT_B8G8R8A8_UNORM;
-  });
-  const VkSurfaceFormatKHR format = usual == formats.end() ? formats[0] : *usual;
-  format_ = format.format;
-
-  // Frames are paced by whoever presents, so none waits here where that can be helped.
-  vkGetPhysicalDeviceSurfacePresentModesKHR(vulkan.physical(), surface_, &count, nullptr);
-  std::vector<VkPresentModeKHR> modes(count);
-  vkGetPhysicalDeviceSurfacePresentModesKHR(vulkan.physical(), surface_, &count, modes.data());
-  VkPresentModeKHR mode = VK_PRESENT_MODE_FIFO_KHR;
-  for (const VkPresentModeKHR better :
-       {VK_PRESENT_MODE_IMMEDIATE_KHR, VK_PRESENT_MODE_MAILBOX_KHR}) {
-    if (std::find(modes.begin(), modes.end(), better) != modes.end()) mode = better;
-  }
+  const std::optional<VkSurfaceFormatKHR> format = FormatOf(vulkan.physical(), surface_);
+  if (extent_.width == 0 || extent_.height == 0 || !format) return false;
+  format_ = format->format;
 
   constexpr uint32_t kWantedImages = 3;
   const uint32_t most = capabilities.maxImageCount ? capabilities.maxImageCount : kWantedImages;
@@ -123,68 +136,72 @@ bool WindowImages::Connect(VkExtent2D frame) {
       .sType = VK_STRUCTURE_TYPE_SWAPCHAIN_CREATE_INFO_KHR,
       .surface = surface_,
       .minImageCount = std::max(capabilities.minImageCount, std::min(kWantedImages, most)),
-      .imageFormat = format.format,
-      .imageColorSpace = format.colorSpace,
+      .imageFormat = format->format,
+      .imageColorSpace = format->colorSpace,
       .imageExtent = extent_,
       .imageArrayLayers = 1,
       .imageUsage = VK_IMAGE_USAGE_TRANSFER_DST_BIT,
       .preTransform = capabilities.currentTransform,
-      .compositeAlpha = VK_COMPOSITE_ALPHA_OPAQUE_BIT_KHR,
-      .presentMode = mode,
+      .compositeAlpha = AlphaOf(capabilities),
+      .presentMode = ModeOf(vulkan.physical(), surface_),
       .clipped = true,
   };
   if (vkCreateSwapchainKHR(vulkan, &info, nullptr, &swap_chain_) != VK_SUCCESS) {
     swap_chain_ = VK_NULL_HANDLE;
     return false;
   }
+  uint32_t count = 0;
   vkGetSwapchainImagesKHR(vulkan, swap_chain_, &count, nullptr);
   std::vector<VkImage> images(count);
   vkGetSwapchainImagesKHR(vulkan, swap_chain_, &count, images.data());
-  for (VkImage image : images) slots_.push_back({image, CreateSemaphore(), CreateSemaphore()});
-  spare_ = CreateSemaphore();
+  for (VkImage image : images) slots_.push_back({image, CreateSemaphore()});
   return true;
 }
 
-void WindowImages::Show(Image& frame) {
-  // Not every window server tells that the window has another size. Frames that are stretched
-  // do not follow it either.
-  const VkExtent2D frame_size{frame.info().extent.width, frame.info().extent.height};
-  if (scaling_ != DXGI_SCALING_NONE || frame_size.width != extent_.width ||
-      frame_size.height != extent_.height) {
-    const VkExtent2D window_size = SizeFor(frame_size);
-    if (window_size.width != extent_.width || window_size.height != extent_.height) Disconnect();
-  }
-  if (!swap_chain_ && !Connect(frame_size)) return;
-  const VulkanDevice& vulkan = queue_.device().vulkan();
-  uint32_t index = 0;
-  VkResult result =
-      vkAcquireNextImageKHR(vulkan, swap_chain_, kAcquireTimeout, spare_, VK_NULL_HANDLE, &index);
-  if (result == VK_ERROR_OUT_OF_DATE_KHR) {
-    if (!Connect(frame_size)) return;
-    result =
-        vkAcquireNextImageKHR(vulkan, swap_chain_, kAcquireTimeout, spare_, VK_NULL_HANDLE, &index);
-  }
-  if (result != VK_SUCCESS && result != VK_SUBOPTIMAL_KHR) return;
-  // That the image is back says that its last semaphore has done its work, too.
-  Slot& slot = slots_[index];
-  std::swap(spare_, slot.acquired);
+// Not every driver tells that the window has another size, and asking takes a round trip to the
+// window server.
+void WindowImages::FollowSize(VkExtent2D frame) {
+  const uint32_t resizes = window_.resize_count();
+  if (resizes == seen_resizes_ && frame == seen_frame_) return;
+  seen_resizes_ = resizes;
+  seen_frame_ = frame;
+  if (SizeFor(frame) != extent_) Disconnect();
+}
 
+std::optional<uint32_t> WindowImages::Acquire(VkExtent2D frame, VkSemaphore signal) {
+  uint32_t index = 0;
+  const auto acquire = [&] {
+    return vkAcquireNextImageKHR(queue_.device().vulkan(), swap_chain_, kAcquireTimeout, signal,
+                                 VK_NULL_HANDLE, &index);
+  };
+  VkResult result = swap_chain_ ? acquire() : VK_ERROR_OUT_OF_DATE_KHR;
+  if (result == VK_ERROR_OUT_OF_DATE_KHR && Connect(frame)) result = acquire();
+  if (result != VK_SUCCESS && result != VK_SUBOPTIMAL_KHR) return std::nullopt;
+  return index;
+}
+
+void WindowImages::Show(Image& frame) {
+  const VkExtent2D frame_size{frame.info().extent.width, frame.info().extent.height};
+  FollowSize(frame_size);
   std::unique_ptr<Submission> submission = queue_.BeginSubmission();
   if (!submission) return;
-  // Orders the copy after what was drawn, and begins the life of a frame that nothing was drawn to.
-  Replay(queue_.device(), *submission).Finish();
+  const VkSemaphore acquired = submission->start();
+  const std::optional<uint32_t> index = Acquire(frame_size, acquired);
+  if (!index) return queue_.Submit(std::move(submission));  // which gives it back
+
+  const Slot& slot = slots_[*index];
+  submission->rendering().Leave();
   Copy(submission->commands(), frame, slot.image);
-  queue_.Submit(std::move(submission), slot.acquired, slot.copied);
+  queue_.Submit(std::move(submission), acquired, slot.copied);
   if (FAILED(queue_.device().GetDeviceRemovedReason())) return;
-  result = queue_.device().vulkan().Present(swap_chain_, index, slot.copied);
+  const VkResult result = queue_.device().vulkan().Present(swap_chain_, *index, slot.copied);
   if (result == VK_ERROR_OUT_OF_DATE_KHR || result == VK_SUBOPTIMAL_KHR) Disconnect();
 }
 
 void WindowImages::Copy(VkCommandBuffer commands, const Image& frame, VkImage target) const {
   ChangeLayout(commands, target, VK_IMAGE_LAYOUT_UNDEFINED, VK_IMAGE_LAYOUT_TRANSFER_DST_OPTIMAL);
   const VkExtent3D size = frame.info().extent;
-  const bool fits = size.width == extent_.width && size.height == extent_.height;
-  if (fits && frame.info().format == format_) {
+  if (VkExtent2D{size.width, size.height} == extent_ && frame.info().format == format_) {
     const VkImageCopy region{kLayers, {}, kLayers, {}, size};
     vkCmdCopyImage(commands, frame.handle(), VK_IMAGE_LAYOUT_GENERAL, target,
                    VK_IMAGE_LAYOUT_TRANSFER_DST_OPTIMAL, 1, &region);

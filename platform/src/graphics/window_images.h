@@ -2,6 +2,7 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 #include <vector>
 
 #include "gpu_memory.h"
@@ -27,25 +28,30 @@ class WindowImages {
  private:
   struct Slot {
     VkImage image;
-    VkSemaphore acquired;
     VkSemaphore copied;
   };
 
-  WindowImages(CommandQueue& queue, VkSurfaceKHR surface, DXGI_SCALING scaling);
+  WindowImages(CommandQueue& queue, PresentationSurface& window, VkSurfaceKHR surface,
+               DXGI_SCALING scaling);
 
+  void FollowSize(VkExtent2D frame);
+  std::optional<uint32_t> Acquire(VkExtent2D frame, VkSemaphore signal);
   bool Connect(VkExtent2D frame);
   void Disconnect();
   VkSemaphore CreateSemaphore() const;
   void Copy(VkCommandBuffer commands, const Image& frame, VkImage target) const;
 
   CommandQueue& queue_;
+  const PresentationSurface& window_;
   const VkSurfaceKHR surface_;
   const DXGI_SCALING scaling_;
   VkSwapchainKHR swap_chain_ = VK_NULL_HANDLE;
   VkFormat format_ = VK_FORMAT_UNDEFINED;
   VkExtent2D extent_{};
   std::vector<Slot> slots_;
-  VkSemaphore spare_ = VK_NULL_HANDLE;
+  // When the window was last asked for its size.
+  uint32_t seen_resizes_ = 0;
+  VkExtent2D seen_frame_{};
 };
 
 }  // namespace platform::graphics

@@ -354,12 +354,18 @@ void SdlDesktop::SendToAll(WindowEvent::Kind kind) {
 }
 
 void SdlDesktop::SendText(SDL_WindowID id, const char* text) {
-  char* units = SDL_iconv_string("UTF-16LE", "UTF-8", text, SDL_strlen(text) + 1);
-  if (!units) return;
-  for (const auto* unit = reinterpret_cast<const uint16_t*>(units); *unit; ++unit) {
-    Send(id, MakeKeyEvent(WindowEvent::Kind::kCharacter, *unit, SDL_GetModState()));
+  const auto send = [&](uint32_t unit) {
+    Send(id, MakeKeyEvent(WindowEvent::Kind::kCharacter, unit, SDL_GetModState()));
+  };
+  constexpr uint32_t kFirstPair = 0x10000;
+  while (const uint32_t character = SDL_StepUTF8(&text, nullptr)) {
+    if (character < kFirstPair) {
+      send(character);
+    } else {
+      send(0xD800 | (character - kFirstPair) >> 10);
+      send(0xDC00 | (character & 0x3FF));
+    }
   }
-  SDL_free(units);
 }
 
 void SdlDesktop::HandleKey(const SDL_KeyboardEvent& event) {
@@ -437,6 +443,7 @@ void SdlDesktop::HandleWindowEvent(const SDL_WindowEvent& event) {
     case SDL_EVENT_WINDOW_MAXIMIZED:
     case SDL_EVENT_WINDOW_RESTORED:
       found->second->NoteSize();
+      found->second->CountResize();
       return send(Kind::kResized);
     case SDL_EVENT_WINDOW_DISPLAY_SCALE_CHANGED:
       return send(Kind::kDpiChanged);

@@ -88,8 +88,7 @@ bool WindowedAppContext::CallInUIThreadSynchronous(std::function<void()> functio
 void WindowedAppContext::RunPendingUIFunctions(bool stop) {
   std::unique_lock lock(pending_mutex_);
   while (!pending_functions_.empty()) {
-    std::function<void()> function = std::move(pending_functions_.front());
-    pending_functions_.pop_front();
+    std::function<void()> function = pending_functions_.TakeFront();
     lock.unlock();
     function();
     function = nullptr;  // what it holds may post when it is destroyed

@@ -46,8 +46,7 @@ VkBuffer BufferMemory::Use() {
 bool BufferMemory::Move(bool keeps_contents) {
   Used<Buffer> next;
   if (!left_.empty() && recorder_->IsDone(left_.front().batch)) {
-    next = std::move(left_.front());
-    left_.pop_front();
+    next = left_.TakeFront();
   } else {
     // The processor takes long to read upload memory, and only dynamic buffers are discarded.
     const MemoryKind kind = is_dynamic_ ? MemoryKind::kUpload : MemoryKind::kReadback;

@@ -5,8 +5,6 @@
 // a copy in the card's own, which later batches read.
 #pragma once
 
-#include <deque>
-
 #include "d3d9/recorder.h"
 #include "graphics/com_object.h"
 #include "platform/d3d9.h"
@@ -32,7 +30,7 @@ class BufferMemory {
   bool is_dynamic_ = false;
   Used<graphics::Buffer> current_;  // of no batch until what was written is drawn
   Used<graphics::Buffer> copy_;
-  std::deque<Used<graphics::Buffer>> left_;  // of a dynamic buffer, the oldest first
+  RingQueue<Used<graphics::Buffer>> left_;  // of a dynamic buffer, the oldest first
 };
 
 template <class Interface>

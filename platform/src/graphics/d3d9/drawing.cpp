@@ -64,13 +64,6 @@ const graphics::Descriptor& UseAsTarget(const Surface& surface, bool is_srgb) {
   return surface.texture().target(surface.level(), is_srgb);
 }
 
-// Descriptors are compared by their bytes, so those between the members count.
-graphics::DescriptorData& AddEmpty(std::vector<graphics::DescriptorData>& descriptors) {
-  graphics::DescriptorData& added = descriptors.emplace_back();
-  std::memset(&added, 0, sizeof added);
-  return added;
-}
-
 }  // namespace
 
 Drawing::Drawing(Recorder& recorder, State& state)
@@ -208,38 +201,26 @@ void Drawing::BindIndices(const Draw& draw) {
 }
 
 bool Drawing::BindDescriptors(const PipelineParts& parts) {
-  gathered_.clear();
+  graphics::Submission& submission = recorder_.submission();
+  submission.sets().Begin();
   Stage& vertex_stage = state_.is_transformed ? StageOfTransformed() : state_.vertex;
   if (!Gather(parts.vertex_shader, vertex_stage, given_.vertex_constants) ||
       (parts.pixel_shader && !Gather(*parts.pixel_shader, state_.pixel, given_.pixel_constants))) {
     return false;
   }
-  if (gathered_.empty()) return true;
-  const graphics::Layout& layout = *given_.pipeline.layout;
-  if (given_.layout == &layout && !std::memcmp(gathered_.data(), given_descriptors_.data(),
-                                               gathered_.size() * sizeof(gathered_[0]))) {
-    return true;
-  }
-  const VkDescriptorSet set = recorder_.submission().TakeSet(layout);
-  if (!set) return false;
-  vkUpdateDescriptorSetWithTemplate(recorder_.vulkan(), set, layout.set_template(),
-                                    gathered_.data());
-  vkCmdBindDescriptorSets(recorder_.submission().commands(), kGraphics, layout.handle(), 0, 1, &set,
-                          0, nullptr);
-  given_.layout = &layout;
-  given_descriptors_.swap(gathered_);
-  return true;
+  return submission.sets().Bind(submission.commands(), kGraphics, *given_.pipeline.layout);
 }
 
 // A texture of another type than the shader declares is bound as nothing, which reads 0.
 bool Drawing::Gather(const Shader& shader, Stage& stage, UploadedConstants& constants) {
+  graphics::DescriptorSets& sets = recorder_.submission().sets();
   if (shader.program.constant_count) {
     if (!UploadConstants(shader, stage, constants)) return false;
-    AddEmpty(gathered_).buffer = constants.place;
+    sets.Add().buffer = constants.place;
   }
   for (const model3::Sampler& sampler : shader.program.samplers) {
     TextureUnit& unit = stage.units[sampler.number];
-    VkDescriptorImageInfo& image = AddEmpty(gathered_).image;
+    VkDescriptorImageInfo& image = sets.Add().image;
     image.imageLayout = VK_IMAGE_LAYOUT_GENERAL;
     if (unit.texture && unit.texture->shape().type == ResourceTypeOf(sampler.type)) {
       unit.texture->Use();

@@ -54,7 +54,6 @@ class Drawing {
     uint64_t batch = 0;
     PipelineKey key{};
     Pipeline pipeline;
-    const graphics::Layout* layout = nullptr;
     UploadedConstants vertex_constants;
     UploadedConstants pixel_constants;
     std::optional<VkViewport> viewport;
@@ -88,8 +87,6 @@ class Drawing {
   Stage transformed_stage_;
 
   Given given_;
-  std::vector<graphics::DescriptorData> given_descriptors_;
-  std::vector<graphics::DescriptorData> gathered_;
 };
 
 }  // namespace platform::d3d9

@@ -37,15 +37,14 @@ bool Recorder::Open() {
   if (FAILED(device_->GetDeviceRemovedReason())) return false;
   submission_ = queue_->BeginSubmission();
   if (!submission_) return false;
-  rendering_.emplace(submission_->commands());
   BeginCount();
   return true;
 }
 
 VkCommandBuffer Recorder::Transfer() {
-  rendering_->Barrier();
-  rendering_->Leave();
-  rendering_->Barrier();
+  rendering().Barrier();
+  rendering().Leave();
+  rendering().Barrier();
   return submission_->commands();
 }
 
@@ -64,8 +63,7 @@ Upload Recorder::Allocate(size_t size) {
 bool Recorder::TakeChunk() {
   Used<Buffer> chunk;
   if (!chunks_.empty() && IsDone(chunks_.front().batch)) {
-    chunk = std::move(chunks_.front());
-    chunks_.pop_front();
+    chunk = chunks_.TakeFront();
   } else {
     chunk.object = Buffer::Create(device_->memory(), MemoryKind::kUpload, kChunkSize);
     if (!chunk.object) return false;
@@ -107,21 +105,21 @@ void Recorder::BeginCount() {
       count_, [driver](VkQueryPool pool) { vkDestroyQueryPool(driver, pool, nullptr); });
   submission_->Keep(count);
   for (const std::shared_ptr<Tally>& tally : tallies_) tally->counts.push_back(count);
-  rendering_->Leave();
+  rendering().Leave();
   vkCmdResetQueryPool(submission_->commands(), count_, 0, 1);
   vkCmdBeginQuery(submission_->commands(), count_, 0, VK_QUERY_CONTROL_PRECISE_BIT);
 }
 
 void Recorder::EndCount() {
   if (!count_) return;
-  rendering_->Leave();
+  rendering().Leave();
   vkCmdEndQuery(submission_->commands(), std::exchange(count_, VK_NULL_HANDLE), 0);
 }
 
 void Recorder::Flush() {
   if (!submission_) return;
   EndCount();
-  rendering_->Finish();
+  rendering().Leave();
   for (const auto& [source, target, region] : copies_at_end_) {
     vkCmdCopyBuffer(submission_->commands(), source, target, 1, &region);
   }

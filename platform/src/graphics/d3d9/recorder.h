@@ -6,15 +6,14 @@
 #pragma once
 
 #include <atomic>
-#include <deque>
 #include <memory>
 #include <mutex>
-#include <optional>
 #include <vector>
 
 #include "graphics/command_queue.h"
 #include "graphics/device.h"
 #include "graphics/rendering.h"
+#include "platform/ring_queue.h"
 
 namespace platform::d3d9 {
 
@@ -56,7 +55,7 @@ class Recorder {
   bool Open();
   uint64_t batch() const { return batch_; }
   graphics::Submission& submission() const { return *submission_; }
-  graphics::Rendering& rendering() { return *rendering_; }
+  graphics::Rendering& rendering() { return submission_->rendering(); }
   // For a command outside of rendering, in order with those before and behind it.
   VkCommandBuffer Transfer();
 
@@ -100,11 +99,10 @@ class Recorder {
   uint64_t batch_ = 1;
   uint64_t done_batch_ = 0;
   std::unique_ptr<graphics::Submission> submission_;
-  std::optional<graphics::Rendering> rendering_;
   size_t weight_ = 0;  // the memory that the batch takes, roughly
   std::vector<Copy> copies_at_end_;
 
-  std::deque<Used<graphics::Buffer>> chunks_;  // the oldest first; uploads go into the last
+  RingQueue<Used<graphics::Buffer>> chunks_;  // the oldest first; uploads go into the last
   size_t chunk_used_ = 0;
 
   std::vector<std::shared_ptr<Tally>> tallies_;

@@ -3,9 +3,10 @@
 
 #include <atomic>
 #include <cstdint>
-#include <deque>
 #include <functional>
 #include <mutex>
+
+#include "platform/ring_queue.h"
 
 namespace zub::ui {
 
@@ -47,7 +48,7 @@ class WindowedAppContext {
   std::atomic<bool> wake_suppressed_{false};
   int exit_code_ = 0;
   std::mutex pending_mutex_;
-  std::deque<std::function<void()>> pending_functions_;
+  platform::RingQueue<std::function<void()>> pending_functions_;
   bool accepting_ = true;
 };
 

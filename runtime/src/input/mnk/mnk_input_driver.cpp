@@ -71,8 +71,7 @@ X_RESULT MnkInputDriver::GetKeystroke(uint32_t user, uint32_t, X_INPUT_KEYSTROKE
   }
   const std::lock_guard lock(state_mutex_);
   if (keystrokes_.empty()) return X_ERROR_EMPTY;
-  *keystroke = keystrokes_.front();
-  keystrokes_.pop_front();
+  *keystroke = keystrokes_.TakeFront();
   return X_ERROR_SUCCESS;
 }
 

@@ -6,13 +6,13 @@
 // The window's events come on the UI thread, the guest's questions on its own.
 #pragma once
 
-#include <deque>
 #include <memory>
 #include <mutex>
 
 #include "mnk/host_cursor.h"
 #include "mnk/keys.h"
 #include "mnk/menu_navigation.h"
+#include "platform/ring_queue.h"
 #include "platform/xinput.h"
 #include "zub/input/input_driver.h"
 #include "zub/ui/window_listener.h"
@@ -75,7 +75,7 @@ class MnkInputDriver final : public InputDriver,
   uint32_t packet_number_ = 0;
 
   Keys keys_;
-  std::deque<X_INPUT_KEYSTROKE> keystrokes_;
+  platform::RingQueue<X_INPUT_KEYSTROKE> keystrokes_;
   bool start_is_due_ = false;        // Escape gives Start for one poll
   bool escape_start_latch_ = false;  // and no other until it is released
 

@@ -23,15 +23,20 @@ void CopyOut(be_u16* buffer, const std::u16string& text, size_t count) {
   SwapCopy16Unaligned(buffer, text.data(), count);
 }
 
+// The thread's own, kept for its memory: games print in every frame.
 template <class Unit>
-using HostString = std::conditional_t<sizeof(Unit) == 1, std::string, std::u16string>;
+auto& EmptyHostString() {
+  thread_local std::conditional_t<sizeof(Unit) == 1, std::string, std::u16string> text;
+  text.clear();
+  return text;
+}
 
 // The guest answers for a buffer that is large enough.
 template <class Arguments, class Unit>
 int32_t Print(MappedPtr<Unit> buffer, MappedPtr<Unit> format, ArgumentReader reader) {
   if (!buffer || !format) return -1;
   Arguments arguments(reader);
-  HostString<Unit> text;
+  auto& text = EmptyHostString<Unit>();
   const int32_t length = FormatGuestString(format.get(), arguments, &text);
   const int32_t copied = std::max(length, 0);
   CopyOut(buffer.get(), text, copied);
@@ -45,7 +50,7 @@ int32_t PrintCounted(MappedPtr<Unit> buffer, int32_t count, MappedPtr<Unit> form
                      ArgumentReader reader) {
   if (!buffer || !format || count <= 0) return -1;
   Arguments arguments(reader);
-  HostString<Unit> text;
+  auto& text = EmptyHostString<Unit>();
   const int32_t length = FormatGuestString(format.get(), arguments, &text);
   const int32_t copied = std::clamp(length, 0, count);
   CopyOut(buffer.get(), text, copied);

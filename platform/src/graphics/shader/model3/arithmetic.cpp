@@ -41,9 +41,9 @@ Id Arithmetic::Result() {
     case Opcode::kFrc:
       return Call(GLSLstd450Fract, Source(0));
     case Opcode::kMin:
-      return Call(GLSLstd450NMin, Source(0), Source(1));
+      return Call(GLSLstd450FMin, Source(0), Source(1));
     case Opcode::kMax:
-      return Call(GLSLstd450NMax, Source(0), Source(1));
+      return Call(GLSLstd450FMax, Source(0), Source(1));
     case Opcode::kSgn:
       return Call(GLSLstd450FSign, Source(0));
     case Opcode::kSlt:

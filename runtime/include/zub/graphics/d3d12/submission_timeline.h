@@ -7,10 +7,10 @@
 
 #include <array>
 #include <cstdint>
-#include <deque>
 #include <memory>
 
 #include "platform/d3d12.h"
+#include "platform/ring_queue.h"
 
 namespace zub::thread {
 class Event;
@@ -86,12 +86,12 @@ class SubmissionTimeline {
   uint64_t queue_operations_value_ = 0;
   platform::ComPtr<ID3D12Fence> queue_operations_fence_;
 
-  std::deque<platform::ComPtr<ID3D12CommandAllocator>> writable_allocators_;
-  std::deque<InUse<ID3D12CommandAllocator>> submitted_allocators_;
+  platform::RingQueue<platform::ComPtr<ID3D12CommandAllocator>> writable_allocators_;
+  platform::RingQueue<InUse<ID3D12CommandAllocator>> submitted_allocators_;
   platform::ComPtr<ID3D12GraphicsCommandList> command_list_;
   platform::ComPtr<ID3D12GraphicsCommandList1> command_list_1_;
 
-  std::deque<InUse<IUnknown>> deferred_releases_;
+  platform::RingQueue<InUse<IUnknown>> deferred_releases_;
 };
 
 }  // namespace zub::graphics::d3d12

@@ -68,8 +68,7 @@ HRESULT SubmissionTimeline::Record(const DeferredCommandList& commands) {
 void SubmissionTimeline::Execute() {
   ID3D12CommandList* list = command_list_.Get();
   queue_->ExecuteCommandLists(1, &list);
-  submitted_allocators_.push_back({submission_current_, std::move(writable_allocators_.front())});
-  writable_allocators_.pop_front();
+  submitted_allocators_.push_back({submission_current_, writable_allocators_.TakeFront()});
 }
 
 HRESULT SubmissionTimeline::Signal() {
@@ -114,8 +113,7 @@ bool SubmissionTimeline::Await(uint64_t submission) {
   submission_completed_ = completed;
 
   while (!submitted_allocators_.empty() && submitted_allocators_.front().submission <= completed) {
-    writable_allocators_.push_back(std::move(submitted_allocators_.front().object));
-    submitted_allocators_.pop_front();
+    writable_allocators_.push_back(submitted_allocators_.TakeFront().object);
   }
   while (!deferred_releases_.empty() && deferred_releases_.front().submission <= completed) {
     deferred_releases_.pop_front();
