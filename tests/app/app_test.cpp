@@ -14,10 +14,14 @@
 #include "scripted_presenter.h"
 #include "text_files.h"
 #include "zub/app/zub_app.h"
+#include "zub/core/host_files.h"
 #include "zub/core/log_config.h"
+#include "zub/filesystem/virtual_file_system.h"
 #include "zub/system/audio_system.h"
+#include "zub/system/content_packages.h"
 #include "zub/system/graphics_system.h"
 #include "zub/system/input_system.h"
+#include "zub/system/kernel_state.h"
 #include "zub/ui/graphics_provider.h"
 
 namespace zub {
@@ -146,6 +150,7 @@ class TestTitle final : public ZubApp {
   }
   ~TestTitle() override { Hook("~"); }
 
+  using ZubApp::runtime;
   using ZubApp::window;
 
  private:
@@ -262,6 +267,26 @@ TEST_F(App, StartsAndEndsInOrder) {
   EXPECT_THAT(log, HasSubstr("Execution complete"));
   // What the title sets is not the user's.
   EXPECT_THAT(test::ReadText("test.toml"), HasSubstr("\nmonitor = 0\n"));
+}
+
+TEST_F(App, KeepsWhatTheTitleSavedJustBeforeItReturned) {
+  QuitAfterOneFrame();
+  std::filesystem::path folder;
+  TestTitle::reactions["OnMainThreadExited"] = [&](TestTitle& title) {
+    system::xam::XCONTENT_DATA data = {.content_type = system::xam::kSavedGameContent};
+    data.SetFileName("last");
+    system::xam::ContentPackageStore& store = *title.runtime()->kernel_state()->content_packages();
+    store.CreatePackage("last", 1, ContentRecordFromData(data));
+    folder = store.PackageHostFolder("last");
+    std::unique_ptr<filesystem::File> file;
+    title.runtime()->file_system()->OpenFile(
+        nullptr, "last:\\file", filesystem::FileDisposition::kCreate,
+        filesystem::FileAccess::kGenericWrite, false, true, &file, nullptr);
+    uint32_t written;
+    file->Write("saved", 5, 0, &written);
+  };
+  EXPECT_EQ(Run({"--game_data_root=game"}), 0);
+  EXPECT_EQ(test::ReadText(folder / "file"), "saved");
 }
 
 TEST_F(App, ClosingTheWindowEndsTheTitle) {

@@ -152,6 +152,24 @@ TEST(HostFiles, ReplacesWholeFilesOrNone) {
   EXPECT_EQ(ListHostFolder(".").size(), 2u);
 }
 
+TEST(HostFiles, ClearsAwayWhatAKilledWriterLeft) {
+  const auto write_and_die = [] {
+    const rlimit limit{3, RLIM_INFINITY};
+    setrlimit(RLIMIT_FSIZE, &limit);
+    signal(SIGXFSZ, [](int) { raise(SIGKILL); });
+    ReplaceFile("first", "too long");
+  };
+  EXPECT_EXIT(write_and_die(), testing::KilledBySignal(SIGKILL), "");
+  ASSERT_EQ(ListHostFolder(".").size(), 1u);
+  const std::string being_written = "other." + std::to_string(getppid()) + "-1.zub-next";
+  WriteText(being_written, "");
+
+  EXPECT_TRUE(ReplaceFile("second", "text"));
+  EXPECT_THAT(ListHostFolder("."),
+              UnorderedElementsAre(testing::Field(&HostFileInfo::name, "second"),
+                                   testing::Field(&HostFileInfo::name, being_written)));
+}
+
 TEST(HostFiles, KnowsTheProgramAndTheDocuments) {
   EXPECT_EQ(GetExecutablePath().filename(), "test_core");
   const Path home = std::filesystem::current_path();

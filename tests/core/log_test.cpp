@@ -86,6 +86,7 @@ TEST(Log, TheLevelWordBeatsTheEnvironment) {
   setenv("SPDLOG_LEVEL", "off", 1);
   EXPECT_EQ(zub::MakeLogConfig({}, "DEBUG", {}).level, spdlog::level::debug);
   EXPECT_EQ(zub::MakeLogConfig({}, "", {}).level, spdlog::level::trace);
+  EXPECT_EQ(zub::ParseLogLevel("no text \xFF"), std::nullopt);
   setenv("ZUB_LOG_LEVEL", "nonsense", 1);
   EXPECT_EQ(zub::MakeLogConfig({}, "", {}).level, spdlog::level::info);
   unsetenv("ZUB_LOG_LEVEL");

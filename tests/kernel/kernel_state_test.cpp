@@ -8,6 +8,7 @@
 #include "title_data.h"
 #include "zub/core/clock.h"
 #include "zub/image/executable_format.h"
+#include "zub/system/file_object.h"
 #include "zub/system/notify_listener.h"
 #include "zub/system/symbolic_link.h"
 
@@ -279,14 +280,19 @@ class SnapshotTest : public KernelStateTest {
     thread->AssignName("Sleeper");
     thread_id = thread->thread_id();
 
+    TakeSnapshot();
+    handles = {event->handle(), semaphore->handle(), mutant->handle(),
+               link->handle(),  listener->handle(),  thread->handle()};
+    EndAll();
+  }
+
+  void TakeSnapshot() {
+    bytes.resize(1 << 20);
     stream::ByteStream memory_writer(memory_bytes.data(), memory_bytes.size());
     ASSERT_TRUE(memory.Save(&memory_writer));
     stream::ByteStream writer(bytes.data(), bytes.size());
     ASSERT_TRUE(kernel->Save(&writer));
     bytes.resize(writer.offset());
-    handles = {event->handle(), semaphore->handle(), mutant->handle(),
-               link->handle(),  listener->handle(),  thread->handle()};
-    EndAll();
   }
 
   void EndAll() {
@@ -304,7 +310,7 @@ class SnapshotTest : public KernelStateTest {
   }
 
   std::vector<uint8_t> memory_bytes = std::vector<uint8_t>(64 << 20);
-  std::vector<uint8_t> bytes = std::vector<uint8_t>(1 << 20);
+  std::vector<uint8_t> bytes;
   std::vector<uint32_t> handles;
   uint32_t thread_id;
 };
@@ -333,6 +339,38 @@ TEST_F(SnapshotTest, ObjectsComeBackUnderTheirHandles) {
   EXPECT_TRUE(thread->thread_name().starts_with("Sleeper"));
   EXPECT_EQ(kernel->FindThreadById(thread_id), thread);
   EXPECT_GT(MakeObject<XThread>(kernel, 0, 0, 0, 0, 0, true)->thread_id(), thread_id);
+}
+
+TEST_F(SnapshotTest, FilesAndModulesAreOpenedAgain) {
+  ASSERT_NO_FATAL_FAILURE(PrepareTitle());
+  std::ofstream("disk/library.dll") << "image";
+  guest.load_image = [](std::string_view, std::unique_ptr<runtime::GuestImage>* out_image) {
+    *out_image = std::make_unique<Image>(true, 0);
+    return X_STATUS_SUCCESS;
+  };
+  std::unique_ptr<filesystem::File> opened;
+  ASSERT_EQ(guest.file_system.OpenFile(
+                nullptr, "game:\\library.dll", filesystem::FileDisposition::kOpen,
+                filesystem::FileAccess::kGenericRead, false, true, &opened, nullptr),
+            X_STATUS_SUCCESS);
+  auto file = MakeObject<system::XFile>(kernel, std::move(opened), true);
+  file->SetPosition(3);
+  auto library = kernel->LoadUserModule("game:\\library.dll", false);
+  ASSERT_TRUE(library);
+  handles = {file->handle(), library->handle()};
+  TakeSnapshot();
+  kernel->UnloadUserModule(std::move(library), false);
+  file.reset();
+  EndAll();
+
+  RestoreMemory();
+  ASSERT_TRUE(Restore(bytes.size()));
+  file = kernel->object_table()->ObjectRefForHandle<system::XFile>(handles[0]);
+  ASSERT_TRUE(file);
+  EXPECT_EQ(file->Position(), 3u);
+  EXPECT_EQ(file->GetInfo().size, 5u);
+  EXPECT_TRUE(file->is_synchronous());
+  EXPECT_EQ(kernel->LoadUserModule("game:\\library.dll", false)->handle(), handles[1]);
 }
 
 TEST_F(SnapshotTest, BadOnesLeaveTheKernelWhole) {

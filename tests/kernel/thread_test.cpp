@@ -1,5 +1,7 @@
 // Guest threads: how they start, wait for each other, are stopped and end.
 
+#include <spdlog/sinks/stdout_sinks.h>
+
 #include <atomic>
 #include <chrono>
 #include <thread>
@@ -7,6 +9,7 @@
 #include "kernel_fixture.h"
 #include "zub/core/clock.h"
 #include "zub/core/log.h"
+#include "zub/core/log_config.h"
 #include "zub/guest/host_services.h"
 #include "zub/system/guest_apc.h"
 
@@ -518,6 +521,22 @@ TEST_F(ThreadTest, AThreadThatEndsTheTitleEndsLast) {
   constexpr int64_t kPoll = 0;
   EXPECT_EQ(spinner->WaitForSignal(0, 0, false, &kPoll), X_STATUS_SUCCESS);
   EXPECT_NE(spins, ~0ull);
+}
+
+void WriteToNowhere(PPCContext& ctx, uint8_t* base) {
+  ctx.lr = 0x820C1234;
+  At<volatile uint32_t>(base, 0x10) = 1;
+}
+
+TEST_F(ThreadTest, ACrashTellsTheLogWhereTheGuestWas) {
+  GTEST_FLAG_SET(death_test_style, "threadsafe");
+  EXPECT_DEATH(
+      {
+        AddLogSink(std::make_shared<spdlog::sinks::stderr_sink_mt>());
+        Join(Start(WriteToNowhere, 0x33));
+      },
+      "access violation in thid .* write fault .*guest 00000010.; guest lr=820C1234 .* "
+      "r3=00000033");
 }
 
 // Threads of the host may start some of the guest's while the title ends.

@@ -177,7 +177,7 @@ TEST_F(FileExports, InformationAndChanges) {
     const struct {
       uint32_t information_class;
       uint32_t size;
-    } kRecords[] = {{4, 40}, {5, 24}, {14, 8}, {34, 56}};
+    } kRecords[] = {{4, 40}, {5, 24}, {6, 8}, {14, 8}, {16, 4}, {17, 4}, {34, 56}};
     for (const auto& record : kRecords) {
       EXPECT_EQ(query(record.information_class, record.size - 1), X_STATUS_INFO_LENGTH_MISMATCH);
       std::memset(information.get(), 0x55, 64);
@@ -229,6 +229,26 @@ TEST_F(FileExports, InformationAndChanges) {
     EXPECT_EQ(change(13, 1), X_STATUS_SUCCESS);
     guest.Call("NtClose", *handle);
     EXPECT_TRUE(fs::is_empty("disk/full"));
+  });
+}
+
+TEST_F(FileExports, TellFilesApartAndHowTheyWereOpened) {
+  WriteText("disk/file", "");
+  WriteText("disk/other", "");
+  guest.Run([&] {
+    const auto id = guest.New<be_u64>(8);
+    const auto mode = guest.New<be_u32>(4);
+    const auto look_at = [&](const char* path, uint32_t options) {
+      EXPECT_EQ(Open(path, kReadWrite, kOpen, options), X_STATUS_SUCCESS);
+      guest.Call("NtQueryInformationFile", *handle, status_block, id, 8, 6);
+      guest.Call("NtQueryInformationFile", *handle, status_block, mode, 4, 16);
+      return id->value();
+    };
+    const uint64_t first = look_at("game:\\file", kSynchronous);
+    EXPECT_EQ(*mode, 0x20u);
+    EXPECT_EQ(look_at("GAME:\\File", 0), first);
+    EXPECT_EQ(*mode, 0u);
+    EXPECT_NE(look_at("game:\\other", 0), first);
   });
 }
 

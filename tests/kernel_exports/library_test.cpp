@@ -4,6 +4,7 @@
 
 #include <atomic>
 
+#include "console_with_title.h"
 #include "guest_kernel.h"
 #include "hex.h"
 
@@ -126,7 +127,15 @@ TEST_F(Library, ImageHeaders) {
     header.get()[7] = 0x12345678;
     EXPECT_EQ(guest.Call("RtlImageXexHeaderField", header, 0x00010100), 0x12345678u);
     EXPECT_EQ(guest.Call("RtlImageXexHeaderField", header, 0x00020200), 0u);
+    EXPECT_EQ(guest.Call("RtlImageXexHeaderField", 0, 0x00010100), 0u);
   });
+}
+
+TEST(LibraryWithTitle, TakesTheExecutableForAHeaderWithoutAnAddress) {
+  ConsoleWithTitle console;
+  constexpr uint32_t kDefaultStackSizeKey = 0x00020200;
+  EXPECT_EQ(console.CallHere("RtlImageXexHeaderField", 0, kDefaultStackSizeKey),
+            console.kStackSize);
 }
 
 TEST_F(Library, CriticalSections) {

@@ -3,6 +3,7 @@
 #include <png.h>
 
 #include <chrono>
+#include <csignal>
 #include <cstdlib>
 #include <cstring>
 #include <thread>
@@ -251,10 +252,10 @@ TEST_F(DesktopTest, EndsWithItsWindows) {
   EXPECT_EQ(desktop_->WaitEvent(), Outcome::kWoken);
   waker.join();
   // The host asks the program to end: first the windows, then the loop.
+  raise(SIGTERM);
+  while (window_) EXPECT_EQ(desktop_->WaitEvent(), Outcome::kDelivered);
   SDL_Event event{};
   event.type = SDL_EVENT_QUIT;
-  SDL_PushEvent(&event);
-  while (window_) EXPECT_EQ(desktop_->WaitEvent(), Outcome::kDelivered);
   SDL_PushEvent(&event);
   Outcome outcome;
   while ((outcome = desktop_->WaitEvent()) == Outcome::kDelivered) {

@@ -104,7 +104,8 @@ class Desktop {
 
   virtual ~Desktop() = default;
 
-  // The host's own. Null when it has no display; `error` then says why.
+  // The host's own. Null when it has no display; `error` then says why. While it is open, Ctrl+C
+  // and the host's other requests to end count as closing every window.
   static std::unique_ptr<Desktop> Open(std::string* error);
 
   virtual uint32_t Dpi() = 0;

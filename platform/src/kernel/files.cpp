@@ -109,8 +109,9 @@ bool FillAttributes(int folder, const char* path, Data* data) {
 bool ReadNextEntry(DIR* folder, WIN32_FIND_DATAW* data) {
   while (const dirent* entry = readdir(folder)) {
     const std::string_view name = entry->d_name;
-    if (name == "." || name == ".." || !FillAttributes(dirfd(folder), entry->d_name, data))
+    if (name == "." || name == ".." || !FillAttributes(dirfd(folder), entry->d_name, data)) {
       continue;
+    }
     const std::u16string wide = WideName(name);
     const size_t length = std::min(wide.size(), MAX_PATH - 1);
     std::copy_n(wide.begin(), length, data->cFileName);

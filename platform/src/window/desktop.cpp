@@ -12,6 +12,7 @@
 #include <optional>
 #include <vector>
 
+#include "end_signals.h"
 #include "icon.h"
 #include "keys.h"
 #include "platform/sdl_subsystem.h"
@@ -140,6 +141,7 @@ class SdlDesktop final : public Desktop {
   uint32_t quit_event_;
   uint32_t paint_event_;
   uint32_t raw_motion_event_;
+  std::optional<EndSignals> end_signals_;
 };
 
 SdlWindow::SdlWindow(SdlDesktop* desktop, SDL_Window* window, WindowEventHandler* handler)
@@ -244,9 +246,11 @@ SdlDesktop::SdlDesktop(std::unique_ptr<SdlSubsystem> video) : video_(std::move(v
   paint_event_ = wake_event_ + 2;
   raw_motion_event_ = wake_event_ + 3;
   raw_motion_is_watched_ = WatchRawMotion(HandleRawMotion);
+  end_signals_.emplace([] { Push(SDL_EVENT_QUIT, 0, 0); });
 }
 
 SdlDesktop::~SdlDesktop() {
+  end_signals_.reset();
   video_.reset();
   current_ = nullptr;
 }

@@ -21,7 +21,7 @@ void CleanUpWhenThreadEnds() {
 SdlSubsystem::SdlSubsystem(uint32_t flags) : flags_(flags) {
   CleanUpWhenThreadEnds();
   const std::lock_guard lock(subsystem_mutex);
-  // Signals keep their meaning: a program that waits for something else still ends by them.
+  // SDL's handlers only queue an event, and a program that waits for something else would go on.
   SDL_SetHint(SDL_HINT_NO_SIGNAL_HANDLERS, "1");
   // Whether a window without the focus listens to pads is for its owner to say.
   SDL_SetHint(SDL_HINT_JOYSTICK_ALLOW_BACKGROUND_EVENTS, "1");

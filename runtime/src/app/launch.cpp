@@ -9,6 +9,7 @@
 #include "zub/core/threading.h"
 #include "zub/kernel/crt_heap.h"
 #include "zub/net/web_client.h"
+#include "zub/system/content_packages.h"
 #include "zub/system/graphics_system.h"
 #include "zub/system/input_system.h"
 #include "zub/system/kernel_state.h"
@@ -141,6 +142,7 @@ void ZubApp::WaitForTitle(system::XThread* main_thread) {
   OnMainThreadExited(main_thread);
   ZUB_INFO(Core, "Execution complete");
   if (shutting_down_) return;
+  runtime_->kernel_state()->content_packages()->FlushOpenPackages();
   app_context()->RunOnUIThread([context = app_context()] { context->QuitUILoop(); });
 }
 

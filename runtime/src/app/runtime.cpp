@@ -90,29 +90,34 @@ bool Runtime::SetupSystems(const RuntimeConfig& config) {
       .image_loader = runtime::MakeGuestImageLoader(
           {memory_.get(), file_system_.get(), export_tables_.get(), &image_info_})});
 
-  if (config.input_system_factory) {
-    input_system_ = config.input_system_factory(config.tool_mode);
-    StartOptional(input_system_, "input", [&] { return input_system_->Setup(); });
-  }
+  // A console without sound or controllers still runs.
+  if (config.input_system_factory) SetupInput(config);
   if (config.post_init_hook) config.post_init_hook(this, kernel_state_.get());
-  if (config.audio_system_factory) {
-    audio_system_ = config.audio_system_factory(function_dispatcher_.get());
-    StartOptional(audio_system_, "audio",
-                  [&] { return audio_system_->Setup(kernel_state_.get()); });
-  }
+  if (config.audio_system_factory) SetupAudio(config);
   return MountFolders() && SetupGraphics(config);
 }
 
-// A console without sound or controllers still runs.
-template <class System, class Start>
-void Runtime::StartOptional(std::unique_ptr<System>& system, const char* name, Start start) {
-  const X_STATUS status = system ? start() : X_STATUS_UNSUCCESSFUL;
+void Runtime::SetupInput(const RuntimeConfig& config) {
+  input_system_ = config.input_system_factory(config.tool_mode);
+  const X_STATUS status = input_system_ ? input_system_->Setup() : X_STATUS_UNSUCCESSFUL;
   if (XSucceeded(status)) {
-    ZUB_INFO(Sys, "{}{} system initialized", static_cast<char>(name[0] - 'a' + 'A'), name + 1);
+    ZUB_INFO(Sys, "Input system initialized");
     return;
   }
-  ZUB_ERROR(Sys, "Failed to initialize {0} system (status {1:08X}) - {0} disabled", name, status);
-  system.reset();
+  ZUB_ERROR(Sys, "Failed to initialize input system (status {:08X}) - input disabled", status);
+  input_system_.reset();
+}
+
+void Runtime::SetupAudio(const RuntimeConfig& config) {
+  audio_system_ = config.audio_system_factory(function_dispatcher_.get());
+  const X_STATUS status =
+      audio_system_ ? audio_system_->Setup(kernel_state_.get()) : X_STATUS_UNSUCCESSFUL;
+  if (XSucceeded(status)) {
+    ZUB_INFO(Sys, "Audio system initialized");
+    return;
+  }
+  ZUB_ERROR(Sys, "Failed to initialize audio system (status {:08X}) - audio disabled", status);
+  audio_system_.reset();
 }
 
 // Both folders are read-only, so that no guest can damage them.

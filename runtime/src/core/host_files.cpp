@@ -8,6 +8,7 @@
 #include "platform/files.h"
 #include "platform/modules.h"
 #include "platform/names.h"
+#include "platform/process.h"
 #include "zub/core/bits.h"
 #include "zub/core/log.h"
 #include "zub/core/text.h"
@@ -99,6 +100,28 @@ bool WriteNewFile(const Path& path, std::string_view contents) {
          written == contents.size() && file->Flush();
 }
 
+// A replacement is written as "<file>.<process>-<thread>.zub-next": no two writers share one.
+constexpr char kReplacementExtension[] = ".zub-next";
+
+Path ReplacementOf(Path file) {
+  return file += fmt::format(".{}-{}{}", GetCurrentProcessId(), thread::CurrentHostThreadId(),
+                             kReplacementExtension);
+}
+
+// Those of writers that were killed.
+void RemoveAbandonedReplacements(const Path& folder) {
+  std::error_code error, ignored;
+  for (::std::filesystem::directory_iterator entry(folder.empty() ? "." : folder, error), end;
+       !error && entry != end; entry.increment(error)) {
+    if (entry->path().extension() != kReplacementExtension) continue;
+    const std::string stem = entry->path().stem();
+    const auto process = ParseLeadingNumber<DWORD>(stem.substr(stem.rfind('.') + 1));
+    if (process && !platform::IsProcessRunning(*process)) {
+      ::std::filesystem::remove(*entry, ignored);
+    }
+  }
+}
+
 }  // namespace
 
 std::string PathToUtf8(const Path& path) { return path.native(); }
@@ -162,16 +185,12 @@ bool ReplaceFile(const Path& path, std::string_view contents) {
   std::error_code error;
   const Path linked = ::std::filesystem::canonical(path, error);
   const Path target = error ? path : linked;
-  // Two writers of one file, also of two processes, must not share the temporary one.
-  Path temporary = target;
-  temporary += fmt::format(".{}.new", thread::CurrentHostThreadId());
-  if (!WriteNewFile(temporary, contents)) {
-    ::std::filesystem::remove(temporary, error);
-    return false;
-  }
-  ::std::filesystem::rename(temporary, target, error);
-  if (error) {
-    ::std::filesystem::remove(temporary, error);
+  RemoveAbandonedReplacements(target.parent_path());
+  const Path replacement = ReplacementOf(target);
+  const bool is_written = WriteNewFile(replacement, contents);
+  if (is_written) ::std::filesystem::rename(replacement, target, error);
+  if (!is_written || error) {
+    ::std::filesystem::remove(replacement, error);
     return false;
   }
   FlushFolder(target.parent_path());

@@ -5,14 +5,13 @@
 #include <spdlog/spdlog.h>
 
 #include <algorithm>
-#include <cctype>
 #include <cerrno>
-#include <charconv>
 #include <cstdio>
 #include <cstdlib>
 
 #include "log_state.h"
 #include "zub/core/flags.h"
+#include "zub/core/text.h"
 
 ZUB_FLAG_STRING(log_level, "info", "Log",
                 "Global log level: trace, debug, info, warn, error, critical, off")
@@ -46,10 +45,8 @@ std::filesystem::path NextLogFile(const LogConfig& config) {
   for (const auto& entry : std::filesystem::directory_iterator(folder)) {
     const std::string stem = entry.path().stem().string();
     if (!stem.starts_with(prefix) || !entry.is_regular_file()) continue;
-    int32_t number;
-    const char* end = stem.data() + stem.size();
-    const auto result = std::from_chars(stem.data() + prefix.size(), end, number);
-    if (result.ec == std::errc() && result.ptr == end) highest = std::max<int64_t>(highest, number);
+    highest =
+        std::max<int64_t>(highest, ParseNumber<int32_t>(stem.substr(prefix.size())).value_or(0));
   }
   // Created at once, so that another instance takes the next number.
   std::filesystem::path path;
@@ -95,7 +92,7 @@ std::optional<LogLevel> ParseLogLevel(std::string_view text) {
       {"off", spdlog::level::off},
   };
   std::string word(text);
-  for (char& letter : word) letter = std::tolower(static_cast<unsigned char>(letter));
+  std::ranges::transform(word, word.begin(), LowerAscii);
   const auto found = levels.find(word);
   return found == levels.end() ? std::nullopt : std::optional(found->second);
 }
@@ -183,6 +180,11 @@ void LeaveProcess(int exit_code) {
   ShutdownLogging();
   std::fflush(stdout);
   std::_Exit(exit_code);
+}
+
+void FlushLogAndAbort() {
+  if (const auto logger = GetCoreLogger()) logger->flush();
+  std::abort();
 }
 
 void AddLogSink(const LogSink& sink) {

@@ -1,12 +1,12 @@
 #include "zub/guest/function_dispatcher.h"
 
 #include <algorithm>
-#include <cstdlib>
 
 #include "platform/guest_code.h"
 #include "zub/core/endian.h"
 #include "zub/core/global_mutex.h"
 #include "zub/core/log.h"
+#include "zub/core/log_config.h"
 #include "zub/guest/guest_records.h"
 #include "zub/guest/guest_thread_state.h"
 #include "zub/memory/function_table.h"
@@ -42,11 +42,6 @@ bool ReadGuestWord(memory::Memory& memory, uint32_t address, uint32_t* value) {
 }
 
 void UnregisteredBlrNoOp(PPCContext&, uint8_t*) {}
-
-[[noreturn]] void FlushAndAbort() {
-  if (const auto logger = GetCoreLogger()) logger->flush();
-  std::abort();
-}
 
 }  // namespace
 
@@ -180,7 +175,7 @@ void FunctionDispatcher::RegisterModule(const std::string& name, uint32_t code_b
   std::lock_guard lock(mutex_);
   if (recording_) {
     ZUB_CRITICAL(Core, "[FATAL] RegisterModule called while already recording (re-entrancy)");
-    FlushAndAbort();
+    FlushLogAndAbort();
   }
   if (module_batches_.contains(name)) {
     ZUB_WARN(Core, "RegisterModule: '{}' is already registered; cleaning up prior batch", name);
@@ -327,7 +322,7 @@ void InvalidFunctionTrap(PPCContext& context, uint8_t*) {
                "r30=0x{:08X}, r31=0x{:08X})",
                context.indirect_target, static_cast<uint32_t>(context.lr), context.ctr.u32,
                context.r11.u32, context.r12.u32, context.r29.u32, context.r30.u32, context.r31.u32);
-  FlushAndAbort();
+  FlushLogAndAbort();
 }
 
 }  // namespace zub::runtime

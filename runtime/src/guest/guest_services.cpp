@@ -123,7 +123,7 @@ void GuestJumpSite::Return(PPCContext& ctx, int result) const {
     platform::ReturnToGuestCode(frame_);
   }
   ctx.r3.s64 = result;
-  ctx.cr[0] = {result<0, result> 0, result == 0, ctx.xer.so};
+  ctx.cr[0] = {(result < 0), (result > 0), result == 0, ctx.xer.so};
 }
 
 void GuestLongjmp(uint32_t buffer, int32_t value) {

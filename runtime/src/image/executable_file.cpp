@@ -173,6 +173,20 @@ bool ApplyDeltas(Bytes deltas, uint32_t window_size, std::vector<uint8_t>& targe
   return true;
 }
 
+bool PatchHeader(const PatchDescription& description, Bytes deltas, uint32_t window_size,
+                 std::vector<uint8_t>& header) {
+  const uint32_t size = description.target_header_size;
+  if (size > kLargestHeader) return false;
+  header.resize(std::max<size_t>(header.size(), size));
+  if (!MoveWithin(header, description.header_source_offset, description.header_target_offset,
+                  description.header_source_size) ||
+      !ApplyDeltas(deltas, window_size, header)) {
+    return false;
+  }
+  header.resize(size);
+  return !FieldsOf(header).empty();
+}
+
 }  // namespace
 
 Bytes FindFieldRecord(Bytes header, uint32_t key) {
@@ -243,22 +257,11 @@ std::string ApplyPatch(Bytes patch_file, const std::optional<ImageKey>& key,
   }
 
   constexpr const char* kBroken = "its data is broken";
-  const uint32_t header_size = description->target_header_size;
-  if (header_size > kLargestHeader) return kBroken;
   std::vector<uint8_t> header = executable->header;
-  header.resize(std::max<size_t>(header.size(), header_size));
-  if (!MoveWithin(header, description->header_source_offset, description->header_target_offset,
-                  description->header_source_size) ||
-      !ApplyDeltas(
-          record.subspan(sizeof(PatchDescription), description->size - sizeof(PatchDescription)),
-          lzx->window_size, header)) {
-    return kBroken;
-  }
-  header.resize(header_size);
+  const Bytes header_deltas = record.first(description->size).subspan(sizeof(PatchDescription));
+  if (!PatchHeader(*description, header_deltas, lzx->window_size, header)) return kBroken;
   const SecurityInformation* security = FindSecurityInformation(header);
-  if (FieldsOf(header).empty() || !security || !security->image_size ||
-      security->image_size > kLargestImage)
-    return kBroken;
+  if (!security || !security->image_size || security->image_size > kLargestImage) return kBroken;
 
   std::vector<uint8_t> image = executable->image;
   image.resize(std::max<size_t>(image.size(), security->image_size));

@@ -1,5 +1,5 @@
 // The sample game as a program of its own, without picture and sound, for tests that need several
-// copies. It takes the program's flags, and ends on SIGTERM as the program does with its window.
+// copies. It takes the program's flags, and ends on SIGTERM as the program does.
 
 #include <spdlog/sinks/stdout_sinks.h>
 

@@ -80,8 +80,8 @@ class Runtime final : public system::IRuntime {
 
  private:
   bool SetupSystems(const RuntimeConfig& config);
-  template <class System, class Start>
-  void StartOptional(std::unique_ptr<System>& system, const char* name, Start start);
+  void SetupInput(const RuntimeConfig& config);
+  void SetupAudio(const RuntimeConfig& config);
   bool MountFolders();
   bool SetupGraphics(const RuntimeConfig& config);
   bool RegisterFunctions();

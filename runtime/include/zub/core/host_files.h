@@ -35,6 +35,7 @@ std::optional<std::string> ReadFileStart(const ::std::filesystem::path& path, ui
 void FlushFolder(const ::std::filesystem::path& folder);
 
 // Puts `contents` in place of the file in one step: a crash leaves the old file or the new one.
+// What it leaves besides goes when the next file of that folder is replaced.
 bool ReplaceFile(const ::std::filesystem::path& path, std::string_view contents);
 
 enum class HostFileKind : uint32_t { kFile, kFolder };

@@ -34,6 +34,7 @@ class XFile : public XObject {
   XFile(KernelState* kernel_state, std::unique_ptr<filesystem::File> file, bool synchronous);
 
   filesystem::File* file() const { return file_.get(); }
+  bool is_synchronous() const { return synchronous_; }
 
   // The file may be renamed at any time: ask here, not its entry.
   std::string Path();

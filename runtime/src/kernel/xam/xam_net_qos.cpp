@@ -142,8 +142,9 @@ uint32_t NetDll_XNetQosListen_entry(uint32_t, MappedPtr<XnKid> id, MappedPtr<uin
            bits_per_second, flags);
   if (!session_id) return 0;
   std::vector<uint8_t> data;
-  if (flags & kQosListenSetData && guest_data)
+  if (flags & kQosListenSetData && guest_data) {
     data.assign(guest_data.get(), guest_data.get() + size);
+  }
   {
     const std::lock_guard lock(qos_mutex);
     std::vector<uint8_t>& entry = listen_data[session_id];

@@ -361,8 +361,9 @@ int32_t NetDll_setsockopt_entry(uint32_t, uint32_t handle, int32_t level, int32_
   if (!socket) return Fail(WSAENOTSOCK);
   if (!value || length <= 0) return Fail(WSAEFAULT);
   uint32_t number = 0;
-  for (const uint8_t byte : std::span(value.get(), std::min(length, 4)))
+  for (const uint8_t byte : std::span(value.get(), std::min(length, 4))) {
     number = number << 8 | byte;
+  }
   return ResultOf(socket->SetOption({level, option}, number));
 }
 ZUB_EXPORT(NetDll_setsockopt);
@@ -484,8 +485,9 @@ int32_t NetDll_WSARecvFrom_entry(uint32_t, uint32_t handle, MappedPtr<GuestWsaBu
   const auto socket = ObjectOfHandle<XSocket>(handle);
   if (!socket) return Fail(WSAENOTSOCK);
   ScatteredMessage& message = scattered_message;
-  if (const uint32_t error = message.Open(buffers, count, PageAccess::kReadWrite))
+  if (const uint32_t error = message.Open(buffers, count, PageAccess::kReadWrite)) {
     return Fail(error);
+  }
 
   SocketAddress source;
   const int32_t size =

@@ -60,10 +60,6 @@ static_assert(sizeof(DmThreadInfoRecord) == 56);
 
 constexpr char kConsoleName[] = "QUORVYN";
 
-bool IsWritable(uint32_t address, uint64_t length) {
-  return GuestMemory().AccessOfRange(address, length) == memory::PageAccess::kReadWrite;
-}
-
 // `walk` is 0 before the walk and 1 once it has reported its one module.
 uint32_t WalkLoadedModules(MappedPtr<be_u32> walk, MappedPtr<DmModuleLoadRecord> record) {
   if (!walk || !record) return kBadBuffer;
@@ -93,10 +89,9 @@ ZUB_EXPORT(DmWalkLoadedModulesEx);
 
 uint32_t DmCaptureStackBackTrace_entry(uint32_t frame_count, MappedPtr<be_u32> frames) {
   if (!frames || !frame_count) return kSuccess;
-  if (!IsWritable(frames.guest_address(), uint64_t{frame_count} * sizeof(be_u32))) {
-    return kBadBuffer;
-  }
-  std::fill_n(frames.get(), frame_count, be_u32{});
+  const std::span addresses = GuestArray<be_u32>(frames.guest_address(), frame_count);
+  if (addresses.empty()) return kBadBuffer;
+  std::ranges::fill(addresses, be_u32{});
   return kSuccess;
 }
 ZUB_EXPORT(DmCaptureStackBackTrace);
@@ -134,13 +129,11 @@ ZUB_EXPORT(DmGetThreadInfoEx);
 
 uint32_t DmGetXboxName_entry(MappedPtr<char> name, MappedPtr<be_u32> size) {
   if (!name || !size) return kBadBuffer;
-  const uint32_t buffer_size = *size;
+  const std::span buffer = GuestArray<char>(name.guest_address(), *size);
   *size = sizeof(kConsoleName);
-  if (buffer_size < sizeof(kConsoleName) || !IsWritable(name.guest_address(), buffer_size)) {
-    return kBadBuffer;
-  }
-  std::memset(name.get(), 0, buffer_size);
-  std::memcpy(name.get(), kConsoleName, sizeof(kConsoleName));
+  if (buffer.size() < sizeof(kConsoleName)) return kBadBuffer;
+  std::ranges::fill(buffer, 0);
+  std::ranges::copy(kConsoleName, buffer.begin());
   return kSuccess;
 }
 ZUB_EXPORT(DmGetXboxName);

@@ -13,6 +13,14 @@
 
 namespace zub::kernel::xboxkrnl {
 
+enum FileCreateOption : uint32_t {
+  kFileIsDirectory = 0x01,
+  kFileSynchronousAlert = 0x10,
+  kFileSynchronousNonAlert = 0x20,
+  kFileIsNotDirectory = 0x40,
+  kFileDeleteOnClose = 0x1000,
+};
+
 inline void WriteStatus(MappedPtr<IO_STATUS_BLOCK> status_block, X_STATUS status,
                         uint32_t information) {
   if (!status_block) return;
@@ -38,16 +46,14 @@ struct FILE_NETWORK_OPEN_INFORMATION {
 };
 static_assert(sizeof(FILE_NETWORK_OPEN_INFORMATION) == 56);
 
-inline void FillFileInformation(const filesystem::EntryInfo& info,
-                                FILE_NETWORK_OPEN_INFORMATION* information) {
-  information->creation_time = info.creation_time;
-  information->last_access_time = info.last_access_time;
-  information->last_write_time = info.last_write_time;
-  information->change_time = info.last_write_time;
-  information->allocation_size = info.allocation_size;
-  information->end_of_file = info.size;
-  information->attributes = info.attributes;
-  information->unused_34 = 0;
+inline FILE_NETWORK_OPEN_INFORMATION NetworkOpenInformation(const filesystem::EntryInfo& info) {
+  return {.creation_time = info.creation_time,
+          .last_access_time = info.last_access_time,
+          .last_write_time = info.last_write_time,
+          .change_time = info.last_write_time,
+          .allocation_size = info.allocation_size,
+          .end_of_file = info.size,
+          .attributes = info.attributes};
 }
 
 }  // namespace zub::kernel::xboxkrnl

@@ -122,9 +122,11 @@ void NtQueueApcThread_entry(uint32_t handle, uint32_t routine, uint32_t context,
   auto* const apc = memory.TranslateVirtual<KAPC>(address);
   InitializeGuestApc(apc, thread->guest_object(), kApcFreeAfterDelivery, 0, routine, kUserMode,
                      context);
-  if (!InsertGuestApc(apc, argument1, argument2, 0, caller))
-    return memory.FreeKernelMemory(address);
-  thread->WakeForApc();
+  if (InsertGuestApc(apc, argument1, argument2, 0, caller)) {
+    thread->WakeForApc();
+  } else {
+    memory.FreeKernelMemory(address);
+  }
 }
 ZUB_EXPORT(NtQueueApcThread);
 

@@ -30,14 +30,6 @@ using system::XIOCompletion;
 using system::XSymbolicLink;
 using system::XThread;
 
-enum FileCreateOption : uint32_t {
-  kFileIsDirectory = 0x01,
-  kFileSynchronousAlert = 0x10,
-  kFileSynchronousNonAlert = 0x20,
-  kFileIsNotDirectory = 0x40,
-  kFileDeleteOnClose = 0x1000,
-};
-
 // The links "\??\game:" and "game:" are one.
 constexpr std::string_view kLinkFolder = "\\??\\";
 
@@ -169,7 +161,7 @@ X_STATUS NtQueryFullAttributesFile_entry(MappedPtr<OBJECT_ATTRIBUTES> attributes
   const auto entry = KernelState::Shared()->file_system()->ResolvePath(
       PathBelow(attributes->root_directory, NameOf(attributes)));
   if (!entry) return X_STATUS_NO_SUCH_FILE;
-  FillFileInformation(entry->GetInfo(), information.get());
+  *information = NetworkOpenInformation(entry->GetInfo());
   return X_STATUS_SUCCESS;
 }
 ZUB_EXPORT(NtQueryFullAttributesFile);

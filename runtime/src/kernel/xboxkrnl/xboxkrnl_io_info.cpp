@@ -3,13 +3,15 @@
 // Each question is a class with a record of its own.
 
 #include <algorithm>
-#include <cstring>
+#include <functional>
+#include <string>
 
 #include "guest_memory.h"
 #include "guest_objects.h"
 #include "xboxkrnl/ansi_string.h"
 #include "xboxkrnl/file_information.h"
 #include "zub/core/log.h"
+#include "zub/core/text.h"
 #include "zub/filesystem/virtual_file_system.h"
 #include "zub/kernel/export_binding.h"
 #include "zub/system/file_object.h"
@@ -26,9 +28,12 @@ using system::XIOCompletion;
 enum class FileInformationClass : uint32_t {
   kBasic = 4,
   kStandard = 5,
+  kInternal = 6,
   kRename = 10,
   kDisposition = 13,
   kPosition = 14,
+  kMode = 16,
+  kAlignment = 17,
   kAllocation = 19,
   kEndOfFile = 20,
   kCompletion = 30,
@@ -103,85 +108,71 @@ constexpr uint32_t kBytesPerSector = 512;
 constexpr uint32_t kSectorsPerUnit = 8;
 constexpr uint32_t kLongestName = 255;
 
-// The lengths that a caller has to offer, whatever the class's record needs.
-uint32_t MinimumLength(uint32_t information_class) {
-  switch (information_class) {
-    case 4:
-      return 40;
-    case 6:
-    case 9:
-    case 14:
-    case 19:
-      return 8;
-    case 16:
-    case 17:
-    case 26:
-    case 27:
-    case 32:
-      return 4;
-    case 34:
-      return 56;
-    default:
-      return 0;
-  }
-}
+// The lengths that a caller has to offer, also for classes that get no answer.
+constexpr struct {
+  uint32_t information_class;
+  uint32_t length;
+} kMinimumLengths[] = {{4, 40}, {6, 8},  {9, 8},  {14, 8}, {16, 4}, {17, 4},
+                       {19, 8}, {26, 4}, {27, 4}, {32, 4}, {34, 56}};
 
-// The guest's buffer as the record that a class needs, and how much of it was used.
+// The guest's buffer as the record that a class needs, and how much of it was filled.
 class InformationBuffer {
  public:
   InformationBuffer(MappedPtr<void> buffer, uint32_t length) : buffer_(buffer), length_(length) {}
 
   // Null when the guest offers less.
   template <class T>
-  T* As() {
-    if (!buffer_ || length_ < sizeof(T)) return nullptr;
-    used_ = sizeof(T);
-    return buffer_.as<T>().get();
+  T* As() const {
+    return buffer_ && length_ >= sizeof(T) ? buffer_.as<T>().get() : nullptr;
   }
-  uint32_t used() const { return used_; }
+  template <class T>
+  X_STATUS Fill(const T& record) {
+    T* const place = As<T>();
+    if (!place) return X_STATUS_INFO_LENGTH_MISMATCH;
+    *place = record;
+    filled_ = sizeof(T);
+    return X_STATUS_SUCCESS;
+  }
+  uint32_t filled() const { return filled_; }
 
  private:
   const MappedPtr<void> buffer_;
   const uint32_t length_;
-  uint32_t used_ = 0;
+  uint32_t filled_ = 0;
 };
+
+// The same for every handle of one file.
+uint64_t FileId(XFile& file) {
+  std::string path = file.Path();
+  std::ranges::transform(path, path.begin(), LowerAscii);
+  return std::hash<std::string>()(path);
+}
 
 X_STATUS QueryFile(XFile& file, FileInformationClass information_class, InformationBuffer& buffer) {
   const EntryInfo info = file.GetInfo();
   switch (information_class) {
-    case FileInformationClass::kBasic: {
-      auto* basic = buffer.As<FILE_BASIC_INFORMATION>();
-      if (!basic) return X_STATUS_INFO_LENGTH_MISMATCH;
-      basic->creation_time = info.creation_time;
-      basic->last_access_time = info.last_access_time;
-      basic->last_write_time = info.last_write_time;
-      basic->change_time = info.last_write_time;
-      basic->attributes = info.attributes;
-      basic->unused_24 = 0;
-      return X_STATUS_SUCCESS;
-    }
-    case FileInformationClass::kStandard: {
-      auto* standard = buffer.As<FILE_STANDARD_INFORMATION>();
-      if (!standard) return X_STATUS_INFO_LENGTH_MISMATCH;
-      *standard = {};
-      standard->allocation_size = info.allocation_size;
-      standard->end_of_file = info.size;
-      standard->link_count = 1;
-      standard->is_directory = (info.attributes & filesystem::kFileAttributeDirectory) != 0;
-      return X_STATUS_SUCCESS;
-    }
-    case FileInformationClass::kPosition: {
-      auto* position = buffer.As<be_u64>();
-      if (!position) return X_STATUS_INFO_LENGTH_MISMATCH;
-      *position = file.Position();
-      return X_STATUS_SUCCESS;
-    }
-    case FileInformationClass::kNetworkOpen: {
-      auto* open = buffer.As<FILE_NETWORK_OPEN_INFORMATION>();
-      if (!open) return X_STATUS_INFO_LENGTH_MISMATCH;
-      FillFileInformation(info, open);
-      return X_STATUS_SUCCESS;
-    }
+    case FileInformationClass::kBasic:
+      return buffer.Fill(FILE_BASIC_INFORMATION{.creation_time = info.creation_time,
+                                                .last_access_time = info.last_access_time,
+                                                .last_write_time = info.last_write_time,
+                                                .change_time = info.last_write_time,
+                                                .attributes = info.attributes});
+    case FileInformationClass::kStandard:
+      return buffer.Fill(FILE_STANDARD_INFORMATION{
+          .allocation_size = info.allocation_size,
+          .end_of_file = info.size,
+          .link_count = 1,
+          .is_directory = (info.attributes & filesystem::kFileAttributeDirectory) != 0});
+    case FileInformationClass::kInternal:
+      return buffer.Fill<be_u64>(FileId(file));
+    case FileInformationClass::kPosition:
+      return buffer.Fill<be_u64>(file.Position());
+    case FileInformationClass::kMode:
+      return buffer.Fill<be_u32>(file.is_synchronous() ? uint32_t{kFileSynchronousNonAlert} : 0);
+    case FileInformationClass::kAlignment:
+      return buffer.Fill<be_u32>(0);  // buffers may lie anywhere
+    case FileInformationClass::kNetworkOpen:
+      return buffer.Fill(NetworkOpenInformation(info));
     default:
       ZUB_WARN(Krnl, "NtQueryInformationFile: unknown class {}",
                static_cast<uint32_t>(information_class));
@@ -237,30 +228,18 @@ X_STATUS ChangeFile(XFile& file, FileInformationClass information_class,
 X_STATUS QueryVolume(XFile& file, VolumeInformationClass information_class,
                      InformationBuffer& buffer) {
   switch (information_class) {
-    case VolumeInformationClass::kVolume: {
-      auto* volume = buffer.As<FILE_FS_VOLUME_INFORMATION>();
-      if (!volume) return X_STATUS_INFO_LENGTH_MISMATCH;
-      *volume = {};
-      return X_STATUS_SUCCESS;
-    }
+    case VolumeInformationClass::kVolume:
+      return buffer.Fill(FILE_FS_VOLUME_INFORMATION{});
     case VolumeInformationClass::kSize: {
-      auto* size = buffer.As<FILE_FS_SIZE_INFORMATION>();
-      if (!size) return X_STATUS_INFO_LENGTH_MISMATCH;
       constexpr uint32_t kUnit = kSectorsPerUnit * kBytesPerSector;
       const filesystem::VolumeSpace space = file.file()->entry()->GetVolumeSpace();
-      size->total_units = space.total_bytes / kUnit;
-      size->available_units = space.free_bytes / kUnit;
-      size->sectors_per_unit = kSectorsPerUnit;
-      size->bytes_per_sector = kBytesPerSector;
-      return X_STATUS_SUCCESS;
+      return buffer.Fill(FILE_FS_SIZE_INFORMATION{.total_units = space.total_bytes / kUnit,
+                                                  .available_units = space.free_bytes / kUnit,
+                                                  .sectors_per_unit = kSectorsPerUnit,
+                                                  .bytes_per_sector = kBytesPerSector});
     }
-    case VolumeInformationClass::kAttribute: {
-      auto* attribute = buffer.As<FILE_FS_ATTRIBUTE_INFORMATION>();
-      if (!attribute) return X_STATUS_INFO_LENGTH_MISMATCH;
-      *attribute = {};
-      attribute->longest_name = kLongestName;
-      return X_STATUS_SUCCESS;
-    }
+    case VolumeInformationClass::kAttribute:
+      return buffer.Fill(FILE_FS_ATTRIBUTE_INFORMATION{.longest_name = kLongestName});
     default:
       ZUB_WARN(Krnl, "NtQueryVolumeInformationFile: unknown class {}",
                static_cast<uint32_t>(information_class));
@@ -268,46 +247,44 @@ X_STATUS QueryVolume(XFile& file, VolumeInformationClass information_class,
   }
 }
 
+template <class Class>
+X_STATUS Serve(X_STATUS (*serve)(XFile&, Class, InformationBuffer&), uint32_t handle,
+               Class information_class, InformationBuffer buffer,
+               MappedPtr<IO_STATUS_BLOCK> status_block) {
+  const auto file = ObjectOfHandle<XFile>(handle);
+  if (!file) return X_STATUS_INVALID_HANDLE;
+  const X_STATUS status = serve(*file, information_class, buffer);
+  WriteStatus(status_block, status, buffer.filled());
+  return status;
+}
+
 }  // namespace
 
 X_STATUS NtQueryInformationFile_entry(uint32_t handle, MappedPtr<IO_STATUS_BLOCK> status_block,
                                       MappedPtr<void> information, uint32_t length,
-                                      uint32_t information_class) {
-  if (length < MinimumLength(information_class)) return X_STATUS_INFO_LENGTH_MISMATCH;
-  const auto file = ObjectOfHandle<XFile>(handle);
-  if (!file) return X_STATUS_INVALID_HANDLE;
-  InformationBuffer buffer(information, length);
-  const X_STATUS status =
-      QueryFile(*file, static_cast<FileInformationClass>(information_class), buffer);
-  WriteStatus(status_block, status, XSucceeded(status) ? buffer.used() : 0);
-  return status;
+                                      FileInformationClass information_class) {
+  for (const auto& minimum : kMinimumLengths) {
+    if (FileInformationClass{minimum.information_class} == information_class &&
+        length < minimum.length) {
+      return X_STATUS_INFO_LENGTH_MISMATCH;
+    }
+  }
+  return Serve(QueryFile, handle, information_class, {information, length}, status_block);
 }
 ZUB_EXPORT(NtQueryInformationFile);
 
 X_STATUS NtSetInformationFile_entry(uint32_t handle, MappedPtr<IO_STATUS_BLOCK> status_block,
                                     MappedPtr<void> information, uint32_t length,
-                                    uint32_t information_class) {
-  const auto file = ObjectOfHandle<XFile>(handle);
-  if (!file) return X_STATUS_INVALID_HANDLE;
-  InformationBuffer buffer(information, length);
-  const X_STATUS status =
-      ChangeFile(*file, static_cast<FileInformationClass>(information_class), buffer);
-  WriteStatus(status_block, status, 0);
-  return status;
+                                    FileInformationClass information_class) {
+  return Serve(ChangeFile, handle, information_class, {information, length}, status_block);
 }
 ZUB_EXPORT(NtSetInformationFile);
 
 X_STATUS NtQueryVolumeInformationFile_entry(uint32_t handle,
                                             MappedPtr<IO_STATUS_BLOCK> status_block,
                                             MappedPtr<void> information, uint32_t length,
-                                            uint32_t information_class) {
-  const auto file = ObjectOfHandle<XFile>(handle);
-  if (!file) return X_STATUS_INVALID_HANDLE;
-  InformationBuffer buffer(information, length);
-  const X_STATUS status =
-      QueryVolume(*file, static_cast<VolumeInformationClass>(information_class), buffer);
-  WriteStatus(status_block, status, XSucceeded(status) ? buffer.used() : 0);
-  return status;
+                                            VolumeInformationClass information_class) {
+  return Serve(QueryVolume, handle, information_class, {information, length}, status_block);
 }
 ZUB_EXPORT(NtQueryVolumeInformationFile);
 

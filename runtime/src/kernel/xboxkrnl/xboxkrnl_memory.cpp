@@ -4,6 +4,7 @@
 // their own, whose execute bits mean nothing here.
 
 #include <algorithm>
+#include <bit>
 #include <utility>
 #include <vector>
 
@@ -12,6 +13,7 @@
 #include "zub/core/log.h"
 #include "zub/image/guest_image.h"
 #include "zub/kernel/export_binding.h"
+#include "zub/memory/stack_area.h"
 
 namespace zub::kernel::xboxkrnl {
 namespace {
@@ -19,6 +21,8 @@ namespace {
 using memory::BaseHeap;
 using memory::HeapRegionInfo;
 using memory::HeapType;
+using memory::kStackAreaBegin;
+using memory::kStackAreaEnd;
 
 enum GuestProtect : uint32_t {
   kPageNoAccess = 0x01,
@@ -296,7 +300,7 @@ ZUB_EXPORT(MmQueryAddressProtect);
 
 void MmSetAddressProtect_entry(uint32_t address, uint32_t size, uint32_t protect) {
   constexpr uint32_t kSelectors = 0x67;
-  if (__builtin_popcount(protect & kSelectors) != 1) return;
+  if (!std::has_single_bit(protect & kSelectors)) return;
   BaseHeap* heap = GuestMemory().HeapForAddress(address);
   if (heap && heap->heap_type() != HeapType::kImage) {
     heap->Protect(address, size, ToHeapProtect(protect));
@@ -371,17 +375,14 @@ uint32_t KeGetImagePageTableEntry_entry(uint32_t address) {
 }
 ZUB_EXPORT(KeGetImagePageTableEntry);
 
-constexpr uint32_t kStacksStart = 0x70000000;
-constexpr uint32_t kStacksEnd = 0x7F000000;
-
 // Returns the high end, where the stack begins.
 uint32_t MmCreateKernelStack_entry(uint32_t size) {
-  if (size > kStacksEnd - kStacksStart) return 0;
+  if (size > kStackAreaEnd - kStackAreaBegin) return 0;
   const uint32_t alignment = size & 0xF000 ? kSmallPage : kLargePage;
   uint32_t address;
   if (!GuestMemory()
-           .HeapForAddress(kStacksStart)
-           ->AllocRange(kStacksStart, kStacksEnd, RoundUp(size, kSmallPage), alignment,
+           .HeapForAddress(kStackAreaBegin)
+           ->AllocRange(kStackAreaBegin, kStackAreaEnd, RoundUp(size, kSmallPage), alignment,
                         memory::kMemoryAllocationReserveCommit, memory::kMemoryProtectReadWrite,
                         false, &address)) {
     return 0;
@@ -391,8 +392,9 @@ uint32_t MmCreateKernelStack_entry(uint32_t size) {
 ZUB_EXPORT(MmCreateKernelStack);
 
 X_STATUS MmDeleteKernelStack_entry(uint32_t, uint32_t stack_limit) {
-  return GuestMemory().HeapForAddress(kStacksStart)->Release(stack_limit) ? X_STATUS_SUCCESS
-                                                                          : X_STATUS_UNSUCCESSFUL;
+  return GuestMemory().HeapForAddress(kStackAreaBegin)->Release(stack_limit)
+             ? X_STATUS_SUCCESS
+             : X_STATUS_UNSUCCESSFUL;
 }
 ZUB_EXPORT(MmDeleteKernelStack);
 

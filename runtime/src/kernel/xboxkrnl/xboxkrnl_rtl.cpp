@@ -201,7 +201,12 @@ uint32_t RtlImageNtHeader_entry(Bytes module) {
 }
 ZUB_EXPORT(RtlImageNtHeader);
 
+// A module's record does not say where its header lies here: who looks there finds address 0.
 uint32_t RtlImageXexHeaderField_entry(MappedPtr<void> header, uint32_t key) {
+  if (!header) {
+    const auto executable = system::KernelState::Shared()->ExecutableModule();
+    return executable ? executable->LookupGuestHeaderField(key) : 0;
+  }
   uint32_t value = 0;
   system::UserModule::LookupGuestHeaderFieldIn(GuestMemory(), header.get(), key, &value);
   return value;

@@ -5,6 +5,7 @@
 
 #include "zub/core/global_mutex.h"
 #include "zub/core/log.h"
+#include "zub/memory/stack_area.h"
 #include "zub/system/content_packages.h"
 #include "zub/system/guest_list.h"
 #include "zub/system/guest_string.h"
@@ -15,7 +16,6 @@ namespace zub::system {
 namespace {
 
 constexpr uint16_t kDefaultTlsSlotBytes = 0x80;
-constexpr uint32_t kFiberStackArea = 0x70000000;
 
 constexpr struct {
   ObjectTypeRecord GuestKernelBlock::*type;
@@ -78,7 +78,7 @@ KernelState::~KernelState() {
   for (auto& [address, record] : fiber_records_) {
     if (record.host_fiber) record.host_fiber->Destroy();
     if (!record.stack_is_borrowed && record.stack_address) {
-      memory()->HeapForAddress(kFiberStackArea)->Release(record.stack_address);
+      memory()->HeapForAddress(memory::kStackAreaBegin)->Release(record.stack_address);
     }
     memory()->FreeKernelMemory(record.kernel_allocation);
   }
@@ -218,8 +218,9 @@ void KernelState::BroadcastNotification(uint32_t id, uint32_t data) {
   }
   ZUB_DEBUG(Sys, "BroadcastNotification(id={:#x}, data={}) to {} listeners", id, data,
             listeners.size());
-  for (const object_ref<XNotifyListener>& listener : listeners)
+  for (const object_ref<XNotifyListener>& listener : listeners) {
     listener->PostNotification(id, data);
+  }
 }
 
 }  // namespace zub::system

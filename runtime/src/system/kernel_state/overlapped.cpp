@@ -3,6 +3,7 @@
 
 #include "zub/core/global_mutex.h"
 #include "zub/core/log.h"
+#include "zub/core/log_config.h"
 #include "zub/system/kernel_state.h"
 #include "zub/system/sync_objects.h"
 
@@ -13,8 +14,7 @@ constexpr uint32_t kCompletionDelayMillis = 100;
 
 [[noreturn]] void FailDispatch(std::string_view message) {
   ZUB_CRITICAL(Core, "[FATAL] Dispatch thread: deferred completion threw {}", message);
-  GetCoreLogger()->flush();
-  std::abort();
+  FlushLogAndAbort();
 }
 
 }  // namespace
@@ -120,8 +120,7 @@ void KernelState::StartDispatchThread() {
   const X_STATUS status = dispatch_thread_->Create();
   if (XSucceeded(status)) return;
   ZUB_CRITICAL(Core, "[FATAL] Failed to create kernel dispatch thread (status {:#x})", status);
-  GetCoreLogger()->flush();
-  std::abort();
+  FlushLogAndAbort();
 }
 
 uint32_t KernelState::DispatchThreadMain() {

@@ -9,6 +9,7 @@
 #include "zub/core/bits.h"
 #include "zub/core/clock.h"
 #include "zub/core/log.h"
+#include "zub/memory/stack_area.h"
 #include "zub/system/guest_list.h"
 #include "zub/system/guest_spin_lock.h"
 #include "zub/system/kernel_state.h"
@@ -20,8 +21,9 @@ ZUB_FLAG_BOOL(ignore_thread_affinities, true, "Kernel", "Ignores game-specified 
 namespace zub::system {
 namespace {
 
-constexpr uint32_t kStackAreaBegin = 0x70000000;
-constexpr uint32_t kStackAreaEnd = 0x7F000000;
+using memory::kStackAreaBegin;
+using memory::kStackAreaEnd;
+
 constexpr uint8_t kStackFill = 0xBE;
 constexpr uint32_t kApcScratchSize = 64;
 constexpr uint32_t kDefaultTlsSlots = 1024;

@@ -122,8 +122,9 @@ X_RESULT XamShowMessageBoxUI_entry(uint32_t user_index, MappedPtr<be_u16> title,
     if (out_button) *out_button = button;
     return X_ERROR_SUCCESS;
   };
-  if (!ShowsDialogs())
+  if (!ShowsDialogs()) {
     return yvXamDispatchHeadless([=] { take_answer(active_button); }, overlapped);
+  }
 
   MessageBoxDialog::Request request = {.title = ReadWideText(title.get()),
                                        .text = ReadWideText(text.get()),
