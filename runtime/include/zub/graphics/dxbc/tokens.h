@@ -44,7 +44,6 @@ enum class Opcode : uint32_t {
   kIMin = 0x25,
   kINe = 0x27,
   kIShl = 0x29,
-  kIShr = 0x2A,
   kItoF = 0x2B,
   kLd = 0x2D,
   kLdMs = 0x2E,
