@@ -103,7 +103,7 @@ void Copy(benchmark::State& state) {
   };
   const auto from = create(D3D12_RESOURCE_STATE_COPY_SOURCE);
   const auto to = create(D3D12_RESOURCE_STATE_COPY_DEST);
-  Measure(state, [&] { processor.deferred_command_list().CopyResource(to.Get(), from.Get()); });
+  Measure(state, [&] { processor.recorder().list().CopyResource(to.Get(), from.Get()); });
 }
 BENCHMARK(Copy)->Unit(benchmark::kMillisecond)->UseRealTime();
 

@@ -73,7 +73,7 @@ void Copy(benchmark::State& state, xenos::TextureFormat format) {
   const auto from = create(D3D12_RESOURCE_STATE_COPY_SOURCE);
   const auto to = create(D3D12_RESOURCE_STATE_COPY_DEST);
   Measure(state, BytesOf(format),
-          [&] { processor.deferred_command_list().CopyResource(to.Get(), from.Get()); });
+          [&] { processor.recorder().list().CopyResource(to.Get(), from.Get()); });
 }
 BENCHMARK_CAPTURE(Copy, 8888, k_8_8_8_8)->Unit(benchmark::kMillisecond)->UseRealTime();
 BENCHMARK_CAPTURE(Copy, DXT5, k_DXT4_5)->Unit(benchmark::kMillisecond)->UseRealTime();

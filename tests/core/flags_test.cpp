@@ -103,6 +103,9 @@ TEST(Flags, ChangesAreReportedAndRemembered) {
   SetFlagByName("t_restart", "x");
   EXPECT_THAT(seen, ElementsAre("t_restart=1x-5", "t_restart=2-5"));
   EXPECT_THAT(GetPendingRestartFlags(), ElementsAre("t_restart"));
+  EXPECT_THAT(ListNonDefaultFlags(), ElementsAre("t_restart"));
+  EXPECT_THAT(ListFlagsWithLifecycle(Lifecycle::kRequiresRestart), testing::Contains("t_restart"));
+  EXPECT_THAT(ListFlagsInCategory("Test/More"), ElementsAre("t_ranged"));
 
   FinalizeInit();
   EXPECT_FALSE(SetFlagByName("t_early", "1"));

@@ -55,7 +55,7 @@ void PathTest::SetUp() {
                                  {"readback_resolve_half_pixel_offset", "true"}})
                               .processor();
   if (processor.bindless() != path.bindless || processor.edram_is_rov() != path.ordered ||
-      processor.texture_cache().draw_resolution_scale_x() != path.scale) {
+      processor.texture_cache().draw_resolution_scale().x != path.scale) {
     GTEST_SKIP() << "The device does not have this path";
   }
 }

@@ -74,6 +74,20 @@ TEST_F(BackendTest, IndicesAreSwappedOffsetAndRestarted) {
     scene().DrawIndexed<be_u32>(kTriangleFan, {2, 3, 5, 4, restart, 4, 5, 7, 6});
     EXPECT_EQ(ResolveAndSketch(4, 4), ".... RRRR RRRR RRRR");
   }
+  scene().Set(reg::VGT_MULTI_PRIM_IB_RESET_INDX, xenos::kVertexIndexMask);
+  scene().DrawIndexed<be_u32>(kTriangleStrip, {0, 1, 2, 3, UINT32_MAX, 4, 5, 6, 7});
+  EXPECT_EQ(ResolveAndSketch(4, 4), "RRRR .... .... RRRR");
+}
+
+TEST_F(BackendTest, PolygonsCanBeDrawnAsTheirEdges) {
+  Start().Set(reg::SetupModeControl{.polygon_mode = xenos::PolygonMode::kPerFace,
+                                    .front_fill = xenos::PolygonFill::kLines,
+                                    .back_fill = xenos::PolygonFill::kLines});
+  scene().SetVertices({{0, 1.5f}, {30, 1.5f}, {0, 30}});
+  scene().Draw(kTriangleList, 3);
+  scene().Resolve();
+  EXPECT_NE(scene().PictureAt(4, 1), 0);
+  EXPECT_EQ(scene().PictureAt(4, 4), 0);
 }
 
 TEST_P(PathTest, DepthStencilCullingAndBlendingApply) {
@@ -172,6 +186,15 @@ TEST_F(BackendTest, VerticesRewrittenInPlaceAreReadInTheNextFrame) {
   scene().Write(GuestScene::kVertices, Vertices{{2, 0}, {3, 0}, {2, 1}});
   scene().Draw(kRectangleList, 3);
   EXPECT_EQ(ResolveAndSketch(4, 1), "R.R.");
+}
+
+TEST_F(BackendTest, WritesThatNoWatchHasSeenAreReadOnceMemoryIsInvalidated) {
+  Start().Fill(0, 0, 1, 1);
+  scene().Execute();
+  scene().At<GuestScene::Vertex>(GuestScene::kVertices)[1].x = 3;
+  scene().system.InvalidateGpuMemory();
+  scene().Draw(kRectangleList, 3);
+  EXPECT_EQ(ResolveAndSketch(4, 1), "RRR.");
 }
 
 TEST_F(BackendTest, VerticesWrittenWithinAFrameAreReadAfterAKickOrACoherencyRequest) {

@@ -177,5 +177,22 @@ TEST_F(BackendTest, NativeShadersThatCannotServeAreLeftForTranslatedOnes) {
                   HasSubstr("unsupported spec-constant mask")));
 }
 
+TEST_F(BackendTest, ShadersAreDumpedAlsoWithoutTheHostsDisassemblers) {
+  ExpectErrors();
+  Start({{"dump_shaders", "dumps"},
+         {"render_target_path_d3d12", "rtv"},
+         {"d3d12_dxbc_disasm", "true"},
+         {"d3d12_dxbc_disasm_dxilconv", "true"}})
+      .Fill(0, 0, 1, 1);
+  EXPECT_EQ(ResolveAndSketch(1, 1), "R");
+  EXPECT_THAT(Logged("Failed to create DxbcConverter"), SizeIs(1));
+  std::vector<std::string> containers;
+  for (const auto& file : std::filesystem::directory_iterator("dumps")) {
+    if (ReadText(file.path()).starts_with("DXBC")) containers.push_back(file.path());
+  }
+  EXPECT_THAT(containers, testing::UnorderedElementsAre(testing::EndsWith(".d3d12.bin.vert"),
+                                                        testing::EndsWith(".d3d12_rtv.bin.frag")));
+}
+
 }  // namespace
 }  // namespace zub::test

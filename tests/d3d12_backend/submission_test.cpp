@@ -143,7 +143,7 @@ TEST_F(BackendTest, SamplersOutgrowTheirHeap) {
 }
 
 TEST_F(BackendTest, ARepeatedDrawRecordsNothingButItself) {
-  const auto& list = Start().processor().deferred_command_list();
+  const auto& list = Start().processor().recorder().list();
   scene().Fill(0, 0, 1, 1);
   scene().Execute();
   const size_t before = list.size_in_bytes();
@@ -159,8 +159,8 @@ TEST_F(BackendTest, WorkWithoutAPipelineIsLeftOut) {
     const std::atomic<ID3D12PipelineState*> missing = nullptr;
     processor.BeginSubmission(false);
     processor.recorder().BindGuestPipeline(missing);
-    processor.deferred_command_list().DrawInstanced(3, 1, 0, 0);
-    processor.deferred_command_list().Dispatch(1, 1, 1);
+    processor.recorder().list().DrawInstanced(3, 1, 0, 0);
+    processor.recorder().list().Dispatch(1, 1, 1);
     EXPECT_TRUE(processor.AwaitAllSubmissions());
   });
 }
@@ -223,6 +223,21 @@ TEST_F(BackendTest, HitchesAreSummedUpByStage) {
                                             HasSubstr("stage=twice count=2"),
                                             HasSubstr("max_frame=609 max_item=7"),
                                             HasSubstr("[QX4 hitch] stage=twice elapsed=")));
+}
+
+TEST_F(BackendTest, MarkersOfAnyLengthLeaveTheCommandsAroundThemWhole) {
+  auto& processor = Start({{"gpu_debug_markers", "true"}}).processor();
+  for (const uint32_t length : {0, 3, 4, 1000}) {
+    scene().Run([&] {
+      processor.BeginSubmission(true);
+      processor.BeginDebugEvent(std::string(length, 'e'));
+      processor.InsertDebugMarker(std::string(length, 'm'));
+    });
+    scene().Fill(0, 0, 1, 1);
+    scene().Execute();
+    scene().Run([&] { processor.EndDebugEvent(); });
+    EXPECT_EQ(ResolveAndSketch(2, 1), "R.") << length;
+  }
 }
 
 }  // namespace

@@ -164,5 +164,26 @@ TEST_F(BackendTest, ProbesTellOfAFrame) {
                     "q1=0xC0000000 q3=0xC0000000 first=(16, 16) 0xC00003FF")));
 }
 
+TEST_F(BackendTest, ProbesKnowTheTitlesCompositeByItsTargets) {
+  Start({{"qx4_gpu_probe_logging", "true"}});
+  scene().Set(reg::SurfaceInfo{.pitch = 1040});
+  scene().Set(reg::DepthInfo{.base_tile = 1024});
+  scene().Set(reg::DepthControl{.depth_test_enable = true, .depth_write_enable = true});
+  scene().Set(reg::ClipControl{.z_from_zero = true});
+  scene().Set(reg::ViewportTransformControl{.x_scale_enable = true,
+                                            .x_offset_enable = true,
+                                            .y_scale_enable = true,
+                                            .y_offset_enable = true});
+  scene().Set(reg::PA_CL_VPORT_XSCALE, std::array{512.0f, 512.0f, -300.0f, 300.0f});
+  for (const uint32_t color_mask : {0b1111, 0b0111}) {
+    scene().Set(reg::RB_COLOR_MASK, color_mask);
+    scene().Fill(0, 0, 1, 1);
+  }
+  scene().Execute();
+  EXPECT_THAT(Logged("[QX4 composite-target"),
+              ElementsAre(HasSubstr("rt_bits=0x3 bound_fmt0=0 surface_pitch=1040"),
+                          HasSubstr("guest_indices=3 host_vertices=3 textures=0x00000000")));
+}
+
 }  // namespace
 }  // namespace zub::test

@@ -121,5 +121,24 @@ TEST_F(CrtHeapTest, BlocksNeverOverlapAndAllMemoryComesBack) {
   EXPECT_EQ(heap_.GetStats().capacity, capacity);
 }
 
+TEST_F(CrtHeapTest, ServesTheGuestsFunctions) {
+  constexpr uint32_t kZero = 8;
+  ASSERT_TRUE(InitGuestCrtHeap(1, &memory_));
+  const auto call = [&](RecompiledFunction function, uint32_t flags, uint32_t first,
+                        uint32_t second = 0) {
+    PPCContext context = {};
+    context.r4.u64 = flags, context.r5.u64 = first, context.r6.u64 = second;
+    function(context, memory_.virtual_membase());
+    return context.r3.u32;
+  };
+  const uint32_t block = call(zubcrt_RtlAllocateHeap, 0, 100);
+  std::fill_n(Bytes(block), 100, 7);
+  const uint32_t grown = call(zubcrt_RtlReAllocateHeap, kZero, block, 5000);
+  EXPECT_EQ(call(zubcrt_RtlSizeHeap, 0, grown), 5000u);
+  EXPECT_EQ(std::count(Bytes(grown), Bytes(grown) + 5000, 7), 100);
+  EXPECT_EQ(call(zubcrt_RtlFreeHeap, 0, grown), 1u);
+  EXPECT_EQ(GetGuestCrtHeap().GetStats().allocated, 0u);
+}
+
 }  // namespace
 }  // namespace zub::kernel::crt

@@ -8,6 +8,7 @@
 #include <limits>
 #include <vector>
 
+#include "captured_log.h"
 #include "zub/guest/recompiled.h"
 
 namespace zub::guest {
@@ -242,6 +243,15 @@ TEST_F(InstructionTest, AConditionalStoreNeedsTheReservedValue) {
   EXPECT_TRUE(StoreConditional(ctx_, base_, 0, reserved, 2));
   EXPECT_THAT(Bits(ctx_.cr[0]), ElementsAre(0, 0, 1, 0));
   EXPECT_EQ(Load<uint32_t>(base_, 0), 2u);
+}
+
+TEST_F(InstructionTest, TrapsPrintOrWarnAndGoOn) {
+  test::CapturedLog log;
+  SetCategoryLevel(CpuLogCategory(), spdlog::level::debug);
+  ctx_.r3.u64 = 'a', ctx_.r4.u64 = 3;
+  for (const uint16_t type : {20, 25, 22, 7}) ppc_trap(ctx_, base_, type);
+  EXPECT_THAT(log.Take(),
+              ElementsAre("(service trap) abc", "tw/td trap hit (type 22)", "Unknown trap type 7"));
 }
 
 }  // namespace

@@ -66,7 +66,7 @@ TEST_F(DrawStateTest, TheHostsViewportPutsVerticesWhereTheGuestsDoes) {
   Set(reg::SetupModeControl{.window_offset_enable = true});
   Set(reg::WindowOffset{.x = -100, .y = 3});
   SetFloats(reg::PA_CL_VPORT_XSCALE, {640, 640, -360.25, 360, 1, 0});
-  options.resolution_scale_x = 2;
+  options.scale.x = 2;
   options.negate_y = true;
   for (const bool clip_disable : {false, true}) {
     Set(reg::ClipControl{.clip_disable = clip_disable});
@@ -177,7 +177,7 @@ TEST_F(ResolveTest, FindsARectangleInTheEdramAndInTheTexture) {
   EXPECT_EQ(info.dest_range_length, 4u * 8192);
   EXPECT_EQ(ComputeResolveEdramTileSpan(info.color_edram, info.coordinates, info.height_div_8),
             (ResolveEdramTileSpan{114, 3, 3}));
-  EXPECT_THAT(info.GetCopyShader(2, 3),
+  EXPECT_THAT(info.GetCopyShader({2, 3}),
               FieldsAre(ResolveCopyShaderIndex::kFast64bpp1x2xMsaa, _, 6, 9));
 }
 
@@ -223,7 +223,7 @@ TEST_F(ResolveTest, CopiesBitsUnlessSomethingHasToBeComputed) {
     Set(c.control);
     Set(c.dest);
     const ResolveInfo info = Resolve();
-    EXPECT_EQ(info.GetCopyShader(1, 1).shader, c.shader);
+    EXPECT_EQ(info.GetCopyShader({1, 1}).shader, c.shader);
     EXPECT_EQ(info.dest_range_length == 0, c.shader == kNone);
   }
   EXPECT_THAT(
@@ -233,7 +233,7 @@ TEST_F(ResolveTest, CopiesBitsUnlessSomethingHasToBeComputed) {
 
   Set(reg::CopyControl{});
   Set(reg::ColorInfo{.format = ColorTargetFormat::k_16_16}, reg::RB_COLOR_INFO);
-  resolve_options = {.resolution_scale_x = 2, .rg16_range_reduced = true};
+  resolve_options = {.scale = {2, 1}, .rg16_range_reduced = true};
   EXPECT_EQ(Resolve().dest_info.exp_bias, 8);
   EXPECT_TRUE(Resolve().color_edram.fill_half_pixel_offset);
 }

@@ -47,6 +47,13 @@ TEST_F(PacketTest, WriteRegisters) {
   EXPECT_THAT(Messages(), IsEmpty());
 }
 
+// Every title's ring begins with them.
+TEST_F(PacketTest, SetUpAndIdlingArePassed) {
+  Execute(Operation(PM4_ME_INIT, Packets(18, 0xC0004D00)) + Operation(PM4_WAIT_FOR_IDLE, {1}) +
+          Operation(PM4_CONTEXT_UPDATE, {2}) + SetRegisters(kA, {3}));
+  EXPECT_EQ(Register(kA), 3u);
+}
+
 TEST_F(PacketTest, RegistersBehindTheFileAreKeptWithOneWarning) {
   Execute(SetRegisters(0x5002, {1, 2}) + SetRegisters(0x5003, {3}) +
           Operation(PM4_REG_TO_MEM, {0x5003, kData | kBigEndian}));

@@ -206,8 +206,7 @@ TEST_F(MemoryExport, AGuestPixelExportsOnceEvenIfItIsKilled) {
   };
   ShaderModificationBits key = GuestShader::PixelKey(1);
   EXPECT_THAT(run(key, {}, true), testing::ElementsAre(0, 10, 20, 30));
-  EXPECT_THAT(run(key, {.resolution_scale_x = 2, .resolution_scale_y = 3}, false),
-              testing::ElementsAre(10, 11));
+  EXPECT_THAT(run(key, {.scale = {2, 3}}, false), testing::ElementsAre(10, 11));
   key.pixel.depth_stencil_mode = DepthStencilMode::kFloat24Rounding;
   EXPECT_THAT(run(key, {}, false), testing::ElementsAre(20, 21));
 

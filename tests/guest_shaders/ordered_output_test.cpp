@@ -207,7 +207,7 @@ TEST_F(OrderedOutput, SamplesLieInTiles) {
   const Packed wide = Encode(kFormats[7], state_.floats[0]);
 
   for (const uint32_t scale : {1, 2}) {
-    const Configuration configuration{.resolution_scale_x = scale, .resolution_scale_y = scale};
+    const Configuration configuration{.scale = {scale, scale}};
     const GuestShader colors =
         Translate("exece\n max oC0, c0, c0\n max oC2, c0, c0", configuration);
     const GuestShader no_colors = Translate("exece", configuration);

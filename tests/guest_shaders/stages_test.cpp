@@ -182,7 +182,7 @@ TEST_F(PixelShaders, GetInterpolatorsAndGeneratedParameters) {
   key.pixel.param_gen_enable = true;
   key.pixel.param_gen_register = 2;
   key.pixel.centroid_mask = 0b10;
-  const GuestShader shader = GuestShader::Pixel(text, key, {.resolution_scale_x = 2});
+  const GuestShader shader = GuestShader::Pixel(text, key, {.scale = {2, 1}});
   EXPECT_EQ(shader.program().interpolation[0], platform::shader::Interpolation::kLinearCentroid);
 
   std::array<Lane, 4> quad = MakeQuad(shader, 5, 7);

@@ -262,7 +262,7 @@ TEST_F(Textures, WeightsAndResolutionScale) {
        {5.625f, 1},
        {0.125f + b, 0.5f + b, 0, 0}},
       {"tfetch2D r1, r0.xy, tf21, OffsetX=4, OffsetY=4", {0.01f, 0.01f}, {4, 4, 0, 0}}};
-  const Configuration twice_as_wide{.resolution_scale_x = 2};
+  const Configuration twice_as_wide{.scale = {2, 1}};
   Check(Describe(DataDimension::k2D), unscaled, twice_as_wide);
 
   std::vector<Case> scaled = unscaled;

@@ -114,6 +114,11 @@ TEST_F(FileExports, CompletionsReachEventRoutineAndPort) {
     EXPECT_EQ(status_block->information, 6u);
     EXPECT_EQ(guest.Call("NtRemoveIoCompletion", *port, key, context, status_block, Offset(0)),
               X_STATUS_TIMEOUT);
+    EXPECT_EQ(guest.Call("NtSetIoCompletion", *port, 1, 2, 3, 4), X_STATUS_SUCCESS);
+    guest.Call("NtRemoveIoCompletion", *port, key, context, status_block, kNull);
+    EXPECT_EQ(
+        (std::array<uint32_t, 4>{*key, *context, status_block->status, status_block->information}),
+        (std::array{1u, 2u, 3u, 4u}));
 
     EXPECT_EQ(guest.Call("NtReadFile", *event, 0, 0, 0, status_block, buffer, 1, kNull),
               X_STATUS_INVALID_HANDLE);
@@ -260,6 +265,15 @@ TEST_F(FileExports, VolumesAndLinks) {
               X_STATUS_SUCCESS);
     EXPECT_GE(size.get()[0], size.get()[1]);
     EXPECT_EQ(size.get()[2], 0x0000000800000200u);
+    const auto attributes = guest.New<be_u32>(16);
+    EXPECT_EQ(guest.Call("NtQueryVolumeInformationFile", *handle, status_block, attributes, 16, 5),
+              X_STATUS_SUCCESS);
+    EXPECT_EQ(attributes.get()[1], 255u);  // the longest name
+    EXPECT_EQ(guest.Call("NtQueryVolumeInformationFile", *handle, status_block, size, 23, 1),
+              X_STATUS_INFO_LENGTH_MISMATCH);
+    EXPECT_EQ(guest.Call("NtQueryVolumeInformationFile", *handle, status_block, size, 24, 1),
+              X_STATUS_SUCCESS);
+    EXPECT_EQ(size.get()[1], 0u);  // no serial number and no label
 
     EXPECT_EQ(guest.Call("ObCreateSymbolicLink", guest.NewString("\\??\\cache:"),
                          guest.NewString("\\Device\\Disk\\x\\..")),
@@ -290,6 +304,18 @@ TEST_F(FileExports, DeviceHasRoomForItsDriver) {
   for (const uint32_t too_much : {0x7FFFFFFFu, 0xFFFFFFF0u}) {
     EXPECT_EQ(create(too_much), X_STATUS_NO_MEMORY);
   }
+}
+
+TEST_F(FileExports, AFolderHasNoBytes) {
+  guest.Run([&] {
+    ASSERT_EQ(Open("game:\\maps", kReadWrite, kCreate, kDirectory | kSynchronous),
+              X_STATUS_SUCCESS);
+    for (const char* transfer : {"NtReadFile", "NtWriteFile"}) {
+      EXPECT_EQ(guest.Call(transfer, *handle, 0, 0, 0, status_block, buffer, 1, kNull),
+                X_STATUS_FILE_IS_A_DIRECTORY);
+      EXPECT_EQ(status_block->information, 0u);
+    }
+  });
 }
 
 }  // namespace

@@ -87,6 +87,10 @@ TEST_F(Library, CountedStrings) {
     guest.Call("RtlInitUnicodeString", wide, WideText(u"0123456789"));
     EXPECT_EQ(wide->length, 20);
     EXPECT_EQ(wide->maximum_length, 22);
+    const auto wide_copy = guest.NewString("......");
+    guest.Call("RtlCopyUnicodeString", wide_copy, wide);
+    EXPECT_EQ(wide_copy->length, 6);
+    EXPECT_EQ(Hex(wide_copy->buffer, 8), "0030003100320000");
     EXPECT_EQ(guest.Call("RtlUnicodeStringToAnsiString", copy, wide, 0), 0x80000005);
     EXPECT_EQ(Hex(copy->buffer, 5), "3031320000");
     EXPECT_EQ(copy->length, 0);
@@ -207,6 +211,18 @@ TEST_F(Library, Display) {
               "00000001000000000000000000000000"
               "014000b4014000b4050002d042700000"
               "0000000000000500");
+    const auto second = guest.New<be_u32>();
+    guest.Call("VdGetCurrentDisplayGamma", information, second);
+    EXPECT_EQ(Hex(information.guest_address(), 4), "00000002");
+    EXPECT_EQ(*second, 0x400E38E4u);
+    guest.Call("XGetVideoMode", information);
+    EXPECT_EQ(Hex(information.guest_address(), 8), "00000500000002d0");
+    const auto commands = guest.New<be_u32>(152);
+    std::fill_n(commands.get(), 38, 7u);
+    guest.Call("VdGetSystemCommandBuffer", commands, second);
+    EXPECT_EQ(*commands, 0xBEEF0000);
+    EXPECT_EQ(Hex(commands.guest_address() + 144, 8), "0000000000000007");
+    EXPECT_EQ(*second, 0xBEEF0001);
 
     // A front buffer in the view of large pages, with something in the low bits of its word.
     const uint32_t frame =
@@ -242,6 +258,20 @@ TEST_F(Library, Display) {
         guest.Call("VdInitializeScalerCommandBuffer", 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, packet, 2), 2u);
     EXPECT_EQ(packet.get()[1], 0x80000000);
     EXPECT_EQ(packet.get()[2], physical | 0x123);
+  });
+}
+
+TEST_F(Library, TellsTheDate) {
+  guest.Run([&] {
+    const auto now = guest.New<be_u64>(), back = guest.New<be_u64>();
+    const auto fields = guest.New<be_u16>(16);
+    guest.Call("KeQuerySystemTime", now);
+    guest.Call("RtlTimeToTimeFields", now, fields);
+    EXPECT_EQ(guest.Call("RtlTimeFieldsToTime", fields, back), 1u);
+    EXPECT_EQ(*back, *now / 10'000 * 10'000);
+    EXPECT_NEAR(*back / 1e7, thread::QuerySystemFileTime() / 1e7, 30);
+    fields.get()[1] = 13;
+    EXPECT_EQ(guest.Call("RtlTimeFieldsToTime", fields, back), 0u);
   });
 }
 

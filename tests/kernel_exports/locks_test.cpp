@@ -28,6 +28,9 @@ TEST_F(LockExports, SpinLocksRaiseTheLevel) {
     EXPECT_EQ(guest.Call("KeTryToAcquireSpinLockAtRaisedIrql", lock), 1u);
     guest.Call("KeReleaseSpinLockFromRaisedIrql", lock);
     EXPECT_EQ(*lock, 0u);
+    guest.Call("KeAcquireSpinLockAtRaisedIrql", lock);
+    EXPECT_EQ(*lock, system::XThread::Current()->kpcr_address());
+    EXPECT_EQ(irql(), 0);
 
     EXPECT_EQ(guest.Call("KeRaiseIrqlToDpcLevel"), 0u);
     EXPECT_EQ(guest.Call("KfRaiseIrql", 1), 2u);

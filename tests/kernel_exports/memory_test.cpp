@@ -123,6 +123,12 @@ TEST_F(MemoryExports, PhysicalMemory) {
     guest.Call("MmFreePhysicalMemory", 0, small);
     EXPECT_EQ(guest.Call("MmQueryAllocationSize", small), 0u);
 
+    const uint32_t plain = guest.Call("MmAllocatePhysicalMemory", 0, 0x2000, kReadWrite);
+    guest.Call("MmSetAddressProtect", plain + 0x1000, 0x1000, 2);
+    guest.Call("MmSetAddressProtect", plain, 0x1000, 2 | kReadWrite);  // one of them, or nothing
+    EXPECT_EQ(guest.Call("MmQueryAddressProtect", plain), kReadWrite);
+    EXPECT_EQ(guest.Call("MmQueryAddressProtect", plain + 0x1000), 2u);
+
     const auto statistics = guest.New<be_u32>(104);
     EXPECT_EQ(guest.Call("MmQueryStatistics", statistics), 0xC0000023);
     *statistics = 104;

@@ -111,4 +111,13 @@ TEST(Firmware, ReturningToItEndsTheProcessAndKeepsWhatWasSaved) {
   EXPECT_EQ(zub::test::ReadText("progress"), "new");
 }
 
+TEST(Configuration, IsReadByTheGuest) {
+  zub::test::GuestKernel guest;
+  const auto language = guest.New<zub::be_u32>();
+  const auto size = guest.New<zub::be_u16>();
+  EXPECT_EQ(guest.CallHere("ExGetXConfigSetting", 3, 9, language, 4, size), 0u);
+  EXPECT_EQ(*language, 1u);
+  EXPECT_EQ(*size, 4);
+}
+
 }  // namespace

@@ -3,6 +3,7 @@
 #include <atomic>
 
 #include "guest_kernel.h"
+#include "zub/core/flags.h"
 #include "zub/core/status.h"
 
 namespace {
@@ -159,6 +160,42 @@ TEST_F(ThreadExports, LocalStorage) {
     EXPECT_EQ(guest.Call("KeTlsFree", 0xFFFFFFFF), 0u);
     EXPECT_EQ(guest.Call("KeTlsSetValue", 5000, 1), 0u);
     EXPECT_EQ(guest.Call("KeTlsGetValue", 5000), 0u);
+  });
+}
+
+TEST_F(ThreadExports, PrioritiesReachTheHostOnRequest) {
+  cvar::SetFlagByName("ignore_thread_priorities", "false");
+  guest.Run([&] {
+    const auto thread = guest.At<KTHREAD>(system::XThread::Current()->guest_object());
+    const struct {
+      int32_t increment, on_host;
+      uint8_t in_record;
+    } cases[] = {{17, 0, 17}, {18, 1, 18}, {35, 2, 31}, {-18, -1, 0}, {-35, -2, 0}};
+    uint32_t before = 0;
+    for (const auto& [increment, on_host, in_record] : cases) {
+      EXPECT_EQ(guest.Call("KeSetBasePriorityThread", thread, increment), before) << increment;
+      EXPECT_EQ(thread->priority, in_record) << increment;
+      before = on_host;
+    }
+    EXPECT_EQ(guest.Call("KeQueryBasePriorityThread", thread), before);
+  });
+}
+
+TEST_F(ThreadExports, TheCallerGoesOnOnAnotherStack) {
+  guest.Run([&] {
+    const auto thread = guest.At<KTHREAD>(system::XThread::Current()->guest_object());
+    const auto kpcr = guest.At<KPCR>(system::XThread::Current()->kpcr_address());
+    PPCContext context = *system::GuestThreadState::Current()->context();
+    context.r3.s64 = static_cast<int32_t>(0x80007F00);
+    context.r4.u64 = thread.guest_address();
+    context.r5.u64 = 0x80009000, context.r6.u64 = 0x80008000, context.r7.u64 = 0x80004000;
+    GuestKernel::FindExport("KeSetCurrentStackPointers")(context, guest.memory.virtual_membase());
+    EXPECT_EQ(context.r1.u64, 0x80007F00);
+    EXPECT_EQ(thread->stack_allocation_base, 0x80009000);
+    EXPECT_EQ(thread->stack_base, 0x80008000);
+    EXPECT_EQ(kpcr->stack_base, 0x80008000);
+    EXPECT_EQ(thread->stack_limit, 0x80004000);
+    EXPECT_EQ(kpcr->stack_limit, 0x80004000);
   });
 }
 

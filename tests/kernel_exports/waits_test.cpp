@@ -2,6 +2,7 @@
 
 #include <atomic>
 
+#include "eventually.h"
 #include "guest_kernel.h"
 #include "zub/core/status.h"
 
@@ -215,6 +216,22 @@ TEST_F(WaitExports, CallsEndAlertableWaits) {
     EXPECT_EQ(guest.Call("NtCancelTimer", event, state), X_STATUS_INVALID_HANDLE);
     EXPECT_EQ(*state, 0u);
     EXPECT_EQ(guest.Call("NtCancelTimer", *timer, kNull), X_STATUS_SUCCESS);
+  });
+}
+
+TEST_F(WaitExports, APulseOfARecordReleasesItsWaiterAndLeavesNothing) {
+  const auto event = guest.New<KEVENT>();
+  std::atomic<bool> is_released = false;
+  guest.Run([&] {
+    guest.Call("KeInitializeEvent", event, 0, 0);
+    const auto waiter = guest.Start([&] {
+      EXPECT_EQ(guest.Call("KeWaitForSingleObject", event, 0, 0, 0, kNull), X_STATUS_SUCCESS);
+      is_released = true;
+    });
+    EXPECT_TRUE(
+        test::Eventually([&] { return guest.Call("KePulseEvent", event, 0, 0) && is_released; }));
+    GuestKernel::Join(waiter);
+    EXPECT_EQ(guest.Call("KeWaitForSingleObject", event, 0, 0, 0, Timeout(0)), X_STATUS_TIMEOUT);
   });
 }
 

@@ -2,6 +2,7 @@
 #include <string>
 #include <vector>
 
+#include "captured_log.h"
 #include "guest_memory_fixture.h"
 #include "zub/core/endian.h"
 #include "zub/core/host_memory.h"
@@ -288,6 +289,20 @@ TEST_F(GuestMemoryTest, SnapshotsHoldPageWordsAndBytes) {
 
   zub::stream::ByteStream cut(snapshot.data(), 0x1000);
   EXPECT_FALSE(memory.Restore(&cut));
+}
+
+TEST_F(GuestMemoryTest, ItsMapIsLoggedRegionByRegion) {
+  zub::test::CapturedLog log;
+  ASSERT_TRUE(
+      HeapAt(0x40000000)
+          .AllocFixed(0x40020000, 0x30000, 0, kMemoryAllocationReserveCommit, kMemoryProtectRead));
+  memory.DumpMap();
+  EXPECT_EQ(log.Count("Heap: "), 8u);
+  EXPECT_EQ(log.Count("40000000-40020000      2p     131072b unreserved"), 1u);
+  EXPECT_EQ(log.Count("40020000-40050000      3p     196608b COM R "), 1u);
+
+  memory.ClearVirtualPageTables();
+  EXPECT_EQ(RegionAt(0x40020000).state, 0u);
 }
 
 }  // namespace

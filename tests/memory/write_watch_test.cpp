@@ -228,4 +228,11 @@ TEST_F(WriteWatchTest, NoWriteIsMissedWhenTheHostsMappingsRunOut) {
   EXPECT_TRUE(Write(address + 4 * kPage).empty());
 }
 
+TEST_F(WriteWatchTest, DecommittingReportsWhatWasWatched) {
+  Watch(0, 0x10000);
+  ASSERT_TRUE(HeapAt(address).Decommit(address, 0x10000));
+  EXPECT_EQ(reports, (std::vector<Report>{{physical, 0x10000, true}}));
+  EXPECT_EQ(RegionAt(address).state, kMemoryAllocationReserve);
+}
+
 }  // namespace

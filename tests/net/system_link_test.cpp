@@ -292,5 +292,17 @@ TEST_F(SystemLinkTest, TellsAnOrdinaryUserHowToGetItsPorts) {
   EXPECT_EQ(bind(1000), 0u);
 }
 
+TEST_F(SystemLinkTest, BroadcastsOnANetworkWithoutAGateway) {
+  Shell("ip route del default && ip link delete world");
+  AddHost("10.77.0.2");
+  std::optional<Peer> peer;
+  {
+    const OnHost there("10.77.0.2");
+    peer.emplace("0.0.0.0", 1001);
+  }
+  Send(Open("0.0.0.0", 1001, true), "anybody?", At("255.255.255.255", 1001));
+  EXPECT_EQ(peer->Receive(), "anybody?");
+}
+
 }  // namespace
 }  // namespace zub::test

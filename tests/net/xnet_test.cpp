@@ -182,5 +182,20 @@ TEST_F(XNetTest, HandsAHostsDataToThoseWhoMeasure) {
   });
 }
 
+TEST_F(XNetTest, EndsLookupsOfNamesAndServicesAtOnce) {
+  guest.Run([&] {
+    // The first word of a name's block is its failure, that of the services' their number.
+    for (const auto& [lookup, release, first_word] :
+         {std::tuple("DnsLookup", "DnsRelease", 1u), {"QosServiceLookup", "QosRelease", 0u}}) {
+      const uint32_t event = guest.Call("NetDll_WSACreateEvent");
+      const auto block = guest.New<be_u32>();
+      EXPECT_EQ(XNet(lookup, 0, event, block), 0u);
+      EXPECT_EQ(guest.Call("NtWaitForSingleObjectEx", event, 1, 0, guest.New<be_u64>()), 0u);
+      EXPECT_EQ(*guest.At<be_u32>(*block), first_word);
+      EXPECT_EQ(XNet(release, *block), 0u);
+    }
+  });
+}
+
 }  // namespace
 }  // namespace zub::test

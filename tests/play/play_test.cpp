@@ -73,6 +73,7 @@ class Computer {
 
   std::string Log() const { return program_->Output(); }
   std::optional<Thumbnail> Look() const { return display_.LookAtWindow(); }
+  void Resize(Size size) const { display_.ResizeWindow(size.width, size.height); }
 
   // Both answer the exit code.
   int AwaitEnd() {
@@ -122,13 +123,18 @@ TEST_P(Play, TheTourAndComeBack) {
   // With the settings, the save and the shaders that the first start has left.
   computer.Start("+tour +set com_stopFrame 122", kOfReferences);
   const Thumbnail reference = ReadReference("arena");
-  testing::AssertionResult is_shown = testing::AssertionFailure() << "There is no window";
-  computer.Await([&] {
-    if (const auto view = computer.Look())
-      is_shown = IsNear(*view, reference, GetParam().tolerance);
-    return static_cast<bool>(is_shown);
-  });
-  EXPECT_TRUE(is_shown);
+  const auto shows_the_arena = [&] {
+    testing::AssertionResult is_shown = testing::AssertionFailure() << "There is no window";
+    computer.Await([&] {
+      if (const auto view = computer.Look())
+        is_shown = IsNear(*view, reference, GetParam().tolerance);
+      return static_cast<bool>(is_shown);
+    });
+    return is_shown;
+  };
+  EXPECT_TRUE(shows_the_arena());
+  computer.Resize({640, 360});
+  EXPECT_TRUE(shows_the_arena());
   EXPECT_THAT(computer.Log(), HasSubstr("the best score is 4"));
   EXPECT_EQ(computer.Log().find("D3D9 owns the window") != std::string::npos,
             !GetParam().flags.empty());

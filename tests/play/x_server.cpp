@@ -102,4 +102,15 @@ void XServer::CloseWindow() const {
   XSync(display_, False);
 }
 
+void XServer::ResizeWindow(int width, int height) const {
+  const std::optional<ShownWindow> window = FindShownWindow(display_);
+  ASSERT_TRUE(window);
+  XMoveResizeWindow(display_, window->id, 0, 0, width, height);
+  XSync(display_, False);
+}
+
+void XServer::Act(const std::string& commands) const {
+  Shell("DISPLAY=" + name_ + " xdotool " + commands);
+}
+
 }  // namespace zub::test

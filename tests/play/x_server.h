@@ -26,6 +26,9 @@ class XServer {
   std::optional<Thumbnail> LookAtWindow() const;
   // As a click on its frame does.
   void CloseWindow() const;
+  void ResizeWindow(int width, int height) const;
+  // With keys and mouse, in the words of xdotool: "key a click 1".
+  void Act(const std::string& commands) const;
 
  private:
   ChildProcess process_;

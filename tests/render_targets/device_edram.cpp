@@ -63,8 +63,8 @@ void DeviceEdram::DrawPreciseDepth(const GuestSurface& surface, uint32_t height,
   desc.SampleDesc.Count = cache_.settings().HostSampleCount(surface.msaa);
   Take({surface}, height);
   gpu_.Run([&] {
-    processor_.BindInternalGraphicsRootSignature(root_signature_.Get());
-    processor_.ApplyStencilReference(stencil);
+    processor_.recorder().BindInternalGraphicsRootSignature(root_signature_.Get());
+    processor_.recorder().ApplyStencilReference(stencil);
     Draw(desc, surface.pitch, height);
   });
 }
@@ -100,8 +100,8 @@ void DeviceEdram::DrawWords(const std::vector<uint32_t>& words, const GuestSurfa
                             uint32_t height) {
   const auto [words_view, edram_view] = MakeViews(words);
   const uint32_t width = surface.pitch * scale_.x;
-  DeferredCommandList& list = processor_.deferred_command_list();
-  processor_.BindInternalGraphicsRootSignature(root_signature_.Get());
+  DeferredCommandList& list = processor_.recorder().list();
+  processor_.recorder().BindInternalGraphicsRootSignature(root_signature_.Get());
   list.SetGraphicsRoot32BitConstants(kConstants, 1, &width, 0);
   list.SetGraphicsRootDescriptorTable(kWords, words_view.gpu);
   D3D12_GRAPHICS_PIPELINE_STATE_DESC desc = DescribePipeline(fill_target_ps);
@@ -117,13 +117,13 @@ void DeviceEdram::CopyWords(const std::vector<uint32_t>& words, uint32_t first) 
       util::MakeComputePipelineState(processor_.provider().GetDevice(), fill_buffer_cs,
                                      sizeof fill_buffer_cs, root_signature_.Get());
   ASSERT_TRUE(pipeline);
-  DeferredCommandList& list = processor_.deferred_command_list();
+  DeferredCommandList& list = processor_.recorder().list();
   list.SetComputeRootSignature(root_signature_.Get());
   list.SetComputeRoot32BitConstants(kConstants, std::size(constants), constants, 0);
   list.SetComputeRootDescriptorTable(kWords, words_view.gpu);
   list.SetComputeRootDescriptorTable(kEdram, edram_view.gpu);
-  processor_.BindInternalPipeline(pipeline.Get());
-  processor_.FlushQueuedBarriers();
+  processor_.recorder().BindInternalPipeline(pipeline.Get());
+  processor_.recorder().FlushQueuedBarriers();
   list.Dispatch(static_cast<uint32_t>(words.size() / 64), 1, 1);
   processor_.ReleaseAfterCurrentSubmission(pipeline.Get());
 }
@@ -156,13 +156,13 @@ void DeviceEdram::Draw(const D3D12_GRAPHICS_PIPELINE_STATE_DESC& desc, uint32_t 
             S_OK);
   const D3D12_RECT rect{0, 0, static_cast<LONG>(width * scale_.x),
                         static_cast<LONG>(height * scale_.y)};
-  processor_.ApplyViewport(
+  processor_.recorder().ApplyViewport(
       {0, 0, static_cast<float>(rect.right), static_cast<float>(rect.bottom), 0, 1});
-  processor_.ApplyScissorRect(rect);
-  processor_.ApplyPrimitiveTopology(D3D_PRIMITIVE_TOPOLOGY_TRIANGLELIST);
-  processor_.BindInternalPipeline(pipeline.Get());
-  processor_.FlushQueuedBarriers();
-  processor_.deferred_command_list().DrawInstanced(3, 1, 0, 0);
+  processor_.recorder().ApplyScissorRect(rect);
+  processor_.recorder().ApplyPrimitiveTopology(D3D_PRIMITIVE_TOPOLOGY_TRIANGLELIST);
+  processor_.recorder().BindInternalPipeline(pipeline.Get());
+  processor_.recorder().FlushQueuedBarriers();
+  processor_.recorder().list().DrawInstanced(3, 1, 0, 0);
   processor_.ReleaseAfterCurrentSubmission(pipeline.Get());
 }
 

@@ -67,7 +67,7 @@ TEST_P(SamplePicture, IsTheReference) {
       static_cast<graphics::d3d12::D3D12CommandProcessor&>(*graphics.command_processor());
   processor.CallOnWorker([] {});
   if (processor.bindless() != path.bindless || processor.edram_is_rov() != path.ordered ||
-      processor.texture_cache().draw_resolution_scale_x() != path.scale) {
+      processor.texture_cache().draw_resolution_scale().x != path.scale) {
     GTEST_SKIP() << "The device does not have this path";
   }
 

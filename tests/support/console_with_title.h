@@ -33,6 +33,8 @@ class ConsoleWithTitle : public SignedInUser, public GuestKernel {
 
   static constexpr uint32_t kTitleId = 0x5A550002;
   static constexpr uint32_t kStackSize = 0x10001;
+  static constexpr uint32_t kPrivilege = 11;
+  static constexpr uint32_t kData = kImageBase + 0x2000, kDataSize = 0x2000;
 
   explicit ConsoleWithTitle(std::string_view title_data = "none") : GuestKernel(&surroundings) {
     constexpr uint32_t kTitleDataOffset = 0x4000;
@@ -40,7 +42,9 @@ class ConsoleWithTitle : public SignedInUser, public GuestKernel {
                                  .bytes = image_writer::Bytes(kImageSize),
                                  .entry_point = kRunBody,
                                  .title_id = kTitleId,
-                                 .stack_size = kStackSize};
+                                 .stack_size = kStackSize,
+                                 .system_flags = 1 << kPrivilege,
+                                 .sections = {{".data", kData, kDataSize, 0xC0000040}}};
     std::ranges::copy(title_data, &image.bytes[kTitleDataOffset]);
     image.resources = {
         {"5A550002", kImageBase + kTitleDataOffset, static_cast<uint32_t>(title_data.size())}};

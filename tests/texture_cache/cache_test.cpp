@@ -323,10 +323,9 @@ TEST_F(TextureCacheTest, AnAxisFollowsTheCommonScaleUnlessItHasItsOwn) {
     FLAGS(resolution_scale) = both;
     FLAGS(draw_resolution_scale_x) = own_x;
     FLAGS(draw_resolution_scale_y) = own_y;
-    uint32_t x = 0;
-    uint32_t y = 0;
-    const bool is_unchanged = TextureCache::ReadDrawResolutionScaleFlags(x, y);
-    EXPECT_EQ(std::tuple(x, y, is_unchanged), expected);
+    ResolutionScale scale;
+    const bool is_unchanged = TextureCache::ReadDrawResolutionScaleFlags(scale);
+    EXPECT_EQ(std::tuple(scale.x, scale.y, is_unchanged), expected);
   }
 }
 

@@ -76,10 +76,10 @@ std::vector<TextureDeviceTest::Bytes> TextureDeviceTest::ReadHostTexture(bool si
                                                               rows.data(), row_sizes.data(), &size);
     const auto copy = util::CreateReadbackBuffer(processor().provider(), size);
     processor().BeginSubmission(true);
-    texture->UseAs(D3D12_RESOURCE_STATE_COPY_SOURCE, processor());
-    processor().FlushQueuedBarriers();
+    texture->UseAs(D3D12_RESOURCE_STATE_COPY_SOURCE, processor().recorder());
+    processor().recorder().FlushQueuedBarriers();
     for (UINT i = 0; i < count; ++i) {
-      processor().deferred_command_list().CopyTextureRegion(
+      processor().recorder().list().CopyTextureRegion(
           util::FootprintLocation(copy.Get(), places[i]), 0, 0, 0,
           util::SubresourceLocation(texture->resource(), i), nullptr);
     }
@@ -139,9 +139,9 @@ std::vector<TextureDeviceTest::Texel> TextureDeviceTest::Sample(const Probe& pro
             {0, 0, kFetch, kFetch, kFetch, xenos::AnisoFilter::kUseFetchConstant}),
         samplers->GetCPUDescriptorHandleForHeapStart());
 
-    d3d12::DeferredCommandList& list = processor().deferred_command_list();
-    processor().FlushQueuedBarriers();
-    processor().BindInternalPipeline(pipeline.Get());
+    d3d12::DeferredCommandList& list = processor().recorder().list();
+    processor().recorder().FlushQueuedBarriers();
+    processor().recorder().BindInternalPipeline(pipeline.Get());
     list.SetDescriptorHeaps(views.Get(), samplers.Get());
     list.SetComputeRootSignature(root.Get());
     list.SetComputeRoot32BitConstants(0, 5, &probe.width, 0);
@@ -149,8 +149,8 @@ std::vector<TextureDeviceTest::Texel> TextureDeviceTest::Sample(const Probe& pro
     list.SetComputeRootDescriptorTable(2, samplers->GetGPUDescriptorHandleForHeapStart());
     list.SetComputeRootUnorderedAccessView(3, results->GetGPUVirtualAddress());
     list.Dispatch(probe.width, probe.height, 1);
-    processor().QueueTransitionBarrier(results.Get(), D3D12_RESOURCE_STATE_UNORDERED_ACCESS,
-                                       D3D12_RESOURCE_STATE_COPY_SOURCE);
+    processor().recorder().QueueTransitionBarrier(
+        results.Get(), D3D12_RESOURCE_STATE_UNORDERED_ACCESS, D3D12_RESOURCE_STATE_COPY_SOURCE);
   });
   return gpu->Download<Texel>(results.Get(), 0, count);
 }
@@ -166,10 +166,10 @@ void TextureDeviceTest::WriteScaledMemory(uint32_t guest_address, const Bytes& b
     ASSERT_TRUE(cache().EnsureScaledResolveMemoryCommitted(guest_address, length, 4));
     ASSERT_TRUE(cache().MakeScaledResolveRangeCurrent(guest_address, length, 4));
     cache().SetScaledResolveBufferState(D3D12_RESOURCE_STATE_COPY_DEST);
-    processor().FlushQueuedBarriers();
+    processor().recorder().FlushQueuedBarriers();
     const auto range = cache().GetCurrentScaledResolveRange();
-    processor().deferred_command_list().CopyBufferRegion(range.buffer, range.offset, upload.Get(),
-                                                         0, bytes.size());
+    processor().recorder().list().CopyBufferRegion(range.buffer, range.offset, upload.Get(), 0,
+                                                   bytes.size());
     processor().ReleaseAfterCurrentSubmission(upload.Get());
     cache().MarkRangeAsResolved(guest_address, length);
   });

@@ -174,8 +174,8 @@ TEST_F(TextureDeviceTest, TheScaleShrinksUntilItsMemoryCanBeAddressed) {
   // 32 bits for a resource.
   Start([](Abilities& driver) { driver.address_bits = 34; });
   const bool has_tiles = processor().provider().GetTiledResourcesTier();
-  EXPECT_EQ(cache().draw_resolution_scale_x(), has_tiles ? 2u : 1u);
-  EXPECT_EQ(cache().draw_resolution_scale_y(), has_tiles ? 3u : 1u);
+  EXPECT_EQ(cache().draw_resolution_scale().x, has_tiles ? 2u : 1u);
+  EXPECT_EQ(cache().draw_resolution_scale().y, has_tiles ? 3u : 1u);
 }
 
 TEST_F(TextureDeviceTest, ScaledRangesAreSeenThroughABufferThatHoldsAllOfThem) {

@@ -252,5 +252,24 @@ TEST(Threading, CapturesOnlyWhatGuestCodeRaises) {
   EXPECT_EXIT(RethrowCapturedGuestException(), testing::KilledBySignal(SIGSEGV), "");
 }
 
+TEST(Threading, FibersOfAThreadShareItsLocalSlots) {
+  struct State {
+    uint32_t slot = AllocateTlsIndex();
+    HostFiber* thread = HostFiber::ConvertCurrentThread();
+  } state;
+  const auto routine = [](void* parameter) {
+    const auto& [slot, thread] = *static_cast<State*>(parameter);
+    SetTlsValue(slot, parameter);
+    thread->SwitchTo();
+  };
+  HostFiber* const fiber = HostFiber::Create(0x10000, routine, &state);
+  fiber->SwitchTo();
+  EXPECT_EQ(GetTlsValue(state.slot), &state);
+  std::thread([&] { EXPECT_EQ(GetTlsValue(state.slot), nullptr); }).join();
+  fiber->Destroy();
+  state.thread->Destroy();
+  EXPECT_TRUE(FreeTlsIndex(state.slot));
+}
+
 }  // namespace
 }  // namespace zub::thread

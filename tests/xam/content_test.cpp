@@ -172,6 +172,12 @@ XAM_TEST_ON(Saver, Content, RequestsAreCompletedLater) {
   EXPECT_THAT(WordsAt(buffer + 80, 6), ElementsAre(2, 4, 1, 0xC0000000, 0, 0));
   EXPECT_EQ(WideTextAt(buffer + 24), "Dummy HDD");
   EXPECT_EQ(Call("XamContentGetDeviceName", 1, buffer, 9), 122);
+  const uint32_t device = NewWords(Words(20));
+  EXPECT_EQ(Call("XamContentGetDeviceData", 3, device), 1167);
+  EXPECT_EQ(Call("XamContentGetDeviceData", 1, device), 0);
+  EXPECT_THAT(WordsAt(device, 2), ElementsAre(1, 1));
+  EXPECT_EQ(Call("XamContentGetDeviceName", 1, buffer, 10), 0);
+  EXPECT_EQ(WideTextAt(buffer), WideTextAt(device + 24));
   EXPECT_EQ(Call("XamContentGetDeviceState", 3, request), 997);
   EXPECT_THAT(Outcome(request), ElementsAre(1627, 1167, 0));
 }

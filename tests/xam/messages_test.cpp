@@ -31,7 +31,7 @@ XAM_TEST(Messages, AreAnsweredDirectlyOrThroughARequest) {
       {kXgi, 0xB0010, 0x80070057, 0x80070057},  // needs a buffer
       {kXmp, 0x7003D, 0x80004005, 0x80004005},
   };
-  SetAllCategoryLevels(spdlog::level::debug);
+  SetCategoryLevel(KrnlLogCategory(), spdlog::level::debug);
   for (const auto& [app, message, direct, started] : kCases) {
     SCOPED_TRACE(message);
     EXPECT_EQ(Call("XMsgInProcessCall", app, message, kNull, 0), direct);
@@ -43,6 +43,28 @@ XAM_TEST(Messages, AreAnsweredDirectlyOrThroughARequest) {
     EXPECT_EQ(Call("XMsgStartIORequestEx", app, message, request, kNull, 0), 997);
     EXPECT_THAT(Outcome(request), ElementsAre(started, started, started ? ~0u : 0));
     EXPECT_EQ(system::XThread::CurrentLastError(), 0);
+  }
+}
+
+XAM_TEST(Messages, WriteTheirAnswers) {
+  const uint32_t context = NewWords({0x8001, 0});
+  const uint32_t answer = context + 4;
+  Words query(19);
+  query[17] = answer;
+  const struct {
+    uint32_t app, message, buffer, result, written;
+  } kCases[] = {
+      {kLiveBase, 0x58004, answer, 0, 1},
+      {kLiveBase, 0x58006, answer, 0, 1},
+      {kXam, 0x20021, NewWords(query), 0, 0},
+      {kXgi, 0xB0041, NewWords({0, 0, 0, 0, context}), 0x80004005, 0},
+      {kXgi, 0xB0025, answer, 0, 7},
+  };
+  SetCategoryLevel(KrnlLogCategory(), spdlog::level::debug);
+  for (const auto& [app, message, buffer, result, written] : kCases) {
+    *At<be_u32>(answer) = 7;
+    EXPECT_EQ(Call("XMsgInProcessCall", app, message, buffer, 0), result) << message;
+    EXPECT_EQ(WordAt(answer), written) << message;
   }
 }
 

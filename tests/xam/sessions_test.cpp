@@ -13,6 +13,7 @@ using testing::AllOf;
 using testing::Contains;
 using testing::HasSubstr;
 using testing::Not;
+using testing::Pair;
 
 constexpr uint32_t kCreate = 0xB0010, kDelete = 0xB0011, kJoin = 0xB0012, kLeave = 0xB0013;
 constexpr uint32_t kSearch = 0xB0016, kModify = 0xB0018, kDetails = 0xB001D;
@@ -64,6 +65,8 @@ XAM_TEST_ON(Online, Sessions, AreHostedFromCreationToDeletion) {
   EXPECT_THAT(Details(session), ElementsAre(6, 3, 4, 1, 1, 1, 2));
   EXPECT_THAT(service.TakeRequests(),
               AllOf(Contains(HasSubstr("/leave")), Contains(HasSubstr("/modify"))));
+  EXPECT_EQ(Send(0xB0015, {session, 0, 0, 0}), 0);
+  EXPECT_EQ(Details(session).back(), 3);
 
   EXPECT_EQ(Send(kJoin, {session, ~0u, xuids, kNull, kNull}), 0x80070057);
   EXPECT_EQ(Send(kJoin, {session, ~0u, kNull, kNull, kNull}), 0x80070057);
@@ -125,6 +128,34 @@ XAM_TEST_ON(Online, Searches, FindWhatTheHostsHaveSaid) {
     EXPECT_STREQ(At<char>(WordAt(properties + 20)).get(), "abcdef");
     EXPECT_THAT(WordsAt(properties + 24, 6), ElementsAre(0x10000003, 0, 0x01000000, 0, 9, 0));
   }
+}
+
+// Before a match a host says what is played, and enters its own player by index.
+XAM_TEST_ON(Online, Sessions, AreFoundWithTheContextsAndPropertiesOfTheirHost) {
+  EXPECT_EQ(Send(0xB0006, {0, 0, 0, 0, 0x8003, 7}), 0);
+  EXPECT_EQ(Send(0xB0007, {0, 0, 0, 0, 0x10000003, 4, NewWords({9})}), 0);
+  const auto info = New<system::XSessionInfo>();
+  const uint32_t session = NewSession(0x21, info.guest_address());
+  EXPECT_EQ(Send(kJoin, {session, 1, kNull, NewWords({0}), NewWords({0})}), 0);
+  EXPECT_THAT(Details(session), ElementsAre(4, 2, 3, 2, 1, 1, 0));
+
+  const uint32_t results = NewWords(Words(92));
+  const uint64_t id = info->id.value();
+  const uint32_t ids = NewWords({static_cast<uint32_t>(id >> 32), static_cast<uint32_t>(id)});
+  EXPECT_EQ(Send(0xB0060, {0, 1, ids, 368, results}), 0);
+  ASSERT_EQ(WordAt(results), 1);
+  const uint32_t found = WordAt(results + 4);
+  std::map<uint32_t, uint32_t> properties, contexts;
+  for (uint32_t i = 0; i < WordAt(found + 76); ++i) {
+    const uint32_t property = WordAt(found + 84) + 24 * i;
+    properties[WordAt(property)] = WordAt(property + 16);
+  }
+  for (uint32_t i = 0; i < WordAt(found + 80); ++i) {
+    const uint32_t context = WordAt(found + 88) + 8 * i;
+    contexts[WordAt(context)] = WordAt(context + 4);
+  }
+  EXPECT_THAT(properties, Contains(Pair(0x10000003, 9)));
+  EXPECT_THAT(contexts, Contains(Pair(0x8003, 7)));
 }
 
 }  // namespace

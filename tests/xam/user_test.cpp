@@ -95,6 +95,14 @@ XAM_TEST(Settings, AreLaidOutBehindTheirRecords) {
   EXPECT_EQ(WordAt(buffer + 128), 0);
 }
 
+TEST(Settings, MayBeFractions) {
+  constexpr uint32_t kFraction = 0x5004000B, kFloat = 5, kHalf = 0x3F000000;
+  Profile profile;
+  EXPECT_EQ(profile.Write(kFraction, kFloat, kHalf), 0);
+  EXPECT_THAT(profile.WordsAt(profile.Read(kFraction) + 24, 3),
+              ElementsAre(kFloat << 24, 0, kHalf));
+}
+
 TEST(Settings, OfTheTitleOutliveTheRun) {
   {
     Profile profile;
@@ -263,6 +271,33 @@ XAM_TEST(Information, IsWrittenAsText) {
   EXPECT_EQ(Call("XamGetOnlineSchema"), schema);
   EXPECT_THAT(WordsAt(schema, 13),
               ElementsAre(schema + 8, 44, 0, 0, 0, 44, 44, 44, 4, 44, 0, 0x2C0000, 0x18));
+}
+
+XAM_TEST(Information, AboutTheTitleComesFromItsImage) {
+  EXPECT_EQ(Call("XamGetCurrentTitleId"), kTitleId);
+  EXPECT_EQ(Call("XNetLogonGetTitleID"), kTitleId);
+  for (const uint32_t privilege : {kPrivilege - 1, kPrivilege, kPrivilege + 32}) {
+    EXPECT_EQ(Call("XexCheckExecutablePrivilege", privilege), privilege == kPrivilege);
+  }
+
+  const uint32_t walk = NewWords({0}), module = NewWords(Words(72));
+  EXPECT_EQ(Call("DmWalkLoadedModules", walk, module), 0x02DA0000);
+  EXPECT_THAT(At<char>(module).get(), testing::StartsWith("title"));
+  EXPECT_THAT(WordsAt(module, 72), testing::IsSupersetOf({kImageBase, kImageSize}));
+  EXPECT_EQ(Call("DmWalkLoadedModules", walk, module), 0x82DA0104);
+
+  // A record in the title's data may say that it is smaller than its image.
+  const auto available_pages = [&] {
+    const uint32_t statistics = NewWords(Words(26, 104));
+    EXPECT_EQ(Call("MmQueryStatistics", statistics), 0);
+    return WordAt(statistics + 12);
+  };
+  const uint32_t before = available_pages();
+  *At<be_u32>(kData + 8) = kImageBase;
+  *At<be_u32>(kData + 8 + 7196) = kImageSize + 1;
+  EXPECT_EQ(available_pages(), before);
+  *At<be_u32>(kData + 8 + 7196) = kImageSize - 3 * 4096 - 1;
+  EXPECT_EQ(available_pages(), before + 3);
 }
 
 TEST(Loader, KeepsWhatIsLeftForTheNextTitleAndEndsThisOne) {

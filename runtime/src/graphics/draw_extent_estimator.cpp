@@ -134,7 +134,7 @@ uint32_t DrawExtentEstimator::EstimateDrawHeight(bool try_vertex_shader,
 
   if (!regs.Get<reg::ClipControl>().clip_disable) {
     const draw_util::GuestViewport viewport = draw_util::GetGuestViewport(regs);
-    const float to_centre = regs.Get<reg::VertexControl>().pixel_center_at_half ? 0.0f : 0.5f;
+    const float to_centre = regs.Get<reg::VertexControl>().to_pixel_center();
     const float bottom = draw_util::GetVertexWindowOffset(regs).y + to_centre + viewport.offset[1] +
                          std::abs(viewport.scale[1]);
     return static_cast<uint32_t>(Clamp(bottom, 0, scissor_height));

@@ -115,6 +115,10 @@ bool IsPrimitiveLine(const RegisterFile& regs) {
          (type == kLinePatch && IsTessellated(regs));
 }
 
+bool IsPrimitivePoint(const RegisterFile& regs) {
+  return regs.Get<reg::DrawInitiator>().primitive_type == PrimitiveType::kPointList;
+}
+
 bool CanRasterize(const RegisterFile& regs, bool polygonal) {
   const auto mode = regs.Get<reg::SetupModeControl>();
   return DrawsIntoEdram(regs) &&
@@ -193,14 +197,13 @@ HostViewport ComputeHostViewport(const RegisterFile& regs, const HostViewportOpt
   const auto clip = regs.Get<reg::ClipControl>();
   const reg::WindowOffset window = GetVertexWindowOffset(regs);
   const float to_centre =
-      FLAGS(half_pixel_offset) && !regs.Get<reg::VertexControl>().pixel_center_at_half ? 0.5f
-                                                                                       : 0.0f;
+      FLAGS(half_pixel_offset) ? regs.Get<reg::VertexControl>().to_pixel_center() : 0;
 
   const auto fit = clip.clip_disable ? FitUnclipped : FitClipped;
-  const HostAxis x = fit({scale[0], offset[0], window.x + to_centre},
-                         options.x_limit / options.resolution_scale_x);
-  const HostAxis y = fit({scale[1], offset[1], window.y + to_centre},
-                         options.y_limit / options.resolution_scale_y);
+  const HostAxis x =
+      fit({scale[0], offset[0], window.x + to_centre}, options.x_limit / options.scale.x);
+  const HostAxis y =
+      fit({scale[1], offset[1], window.y + to_centre}, options.y_limit / options.scale.y);
   HostDepth z = FitDepth(clip, scale[2], offset[2], options);
 
   if (options.depth_control.depth_test_enable &&
@@ -212,10 +215,10 @@ HostViewport ComputeHostViewport(const RegisterFile& regs, const HostViewportOpt
   }
 
   const float y_sign = options.negate_y ? -1 : 1;
-  return {.left = x.start * options.resolution_scale_x,
-          .top = y.start * options.resolution_scale_y,
-          .width = x.size * options.resolution_scale_x,
-          .height = y.size * options.resolution_scale_y,
+  return {.left = x.start * options.scale.x,
+          .top = y.start * options.scale.y,
+          .width = x.size * options.scale.x,
+          .height = y.size * options.scale.y,
           .z_min = z.min,
           .z_max = z.max,
           .ndc_scale = {x.ndc_scale, y.ndc_scale * y_sign, z.ndc_scale},

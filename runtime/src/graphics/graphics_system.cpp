@@ -1,6 +1,5 @@
 #include "zub/graphics/graphics_system.h"
 
-#include <algorithm>
 #include <cctype>
 
 #include "gpu_thread.h"

@@ -28,7 +28,7 @@ class RegisterTable {
     for (const NamedRegister& named : kNamedRegisters) infos_[named.index] = named.info;
     AddConstants(reg::SHADER_CONSTANT_000_X, 4 * xenos::kFloatConstantCount, kFloat,
                  [](uint32_t i) { return fmt::format("{:03}_{}", i / 4, "XYZW"[i % 4]); });
-    AddConstants(reg::SHADER_CONSTANT_FETCH_00_0, 6 * xenos::kTextureFetchConstantCount, kDword,
+    AddConstants(reg::SHADER_CONSTANT_FETCH_00_0, xenos::kFetchRegisterCount, kDword,
                  [](uint32_t i) { return fmt::format("FETCH_{:02}_{}", i / 6, i % 6); });
     AddConstants(reg::SHADER_CONSTANT_BOOL_000_031, xenos::kBoolConstantCount / 32, kDword,
                  [](uint32_t i) { return fmt::format("BOOL_{:03}_{:03}", 32 * i, 32 * i + 31); });

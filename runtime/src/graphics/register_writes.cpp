@@ -19,7 +19,7 @@ constexpr uint16_t kGammaKeptMask = 0xFFC0;
 // Nearly all writes go to these: they have names, and no effects.
 constexpr bool IsPlainRegister(uint32_t index) {
   return index >= reg::SHADER_CONSTANT_000_X &&
-         index < reg::SHADER_CONSTANT_FETCH_00_0 + 6 * xenos::kTextureFetchConstantCount;
+         index < reg::SHADER_CONSTANT_FETCH_00_0 + xenos::kFetchRegisterCount;
 }
 
 }  // namespace

@@ -38,10 +38,6 @@ struct Region {
   uint32_t bottom;
 };
 
-// The logarithms of the samples that a pixel has in each direction.
-uint32_t SampleColumnsLog2(MsaaSamples samples) { return samples >= MsaaSamples::k4X; }
-uint32_t SampleRowsLog2(MsaaSamples samples) { return samples >= MsaaSamples::k2X; }
-
 // The pixels whose centres the draw's three vertices enclose, in whole squares.
 std::optional<Region> ReadRectangle(const RegisterFile& regs, const memory::Memory& memory,
                                     TraceWriter* trace_writer) {
@@ -55,7 +51,7 @@ std::optional<Region> ReadRectangle(const RegisterFile& regs, const memory::Memo
   if (trace_writer) trace_writer->WriteMemoryRead(fetch.address(), sizeof(vertices));
   std::memcpy(&vertices, memory.HostAddressOfPhysical(fetch.address()), sizeof(vertices));
 
-  const float to_centre = regs.Get<reg::VertexControl>().pixel_center_at_half ? 0.0f : 0.5f;
+  const float to_centre = regs.Get<reg::VertexControl>().to_pixel_center();
   const auto span_of = [&](size_t axis, int32_t offset, int32_t scissor_start,
                            int32_t scissor_size) {
     std::array<uint32_t, 3> pixels;
@@ -99,7 +95,7 @@ CopySampleSelect ChooseSamples(const reg::CopyControl control, MsaaSamples sampl
       SanitizeResolveSampleSelect(control.sample_select, samples, control.source_is_depth);
   if (select != control.sample_select) {
     ZUB_WARN(Gpu, "Incorrect resolve sample selected for {}-sample {}: {}, treating like {}",
-             1 << static_cast<uint32_t>(samples), control.source_is_depth ? "depth" : "color",
+             SampleCount(samples), control.source_is_depth ? "depth" : "color",
              control.sample_select, select);
   }
   return select;
@@ -174,10 +170,9 @@ void LocateSources(ResolveInfo& info, const RegisterFile& regs, const Region& re
   const uint32_t pitch_tiles =
       DivideRoundingUp(surface.pitch << columns_log2, kEdramTileWidthSamples);
   const uint32_t tile = y / kEdramTileHeightSamples * pitch_tiles + x / kEdramTileWidthSamples;
-  const bool fill = (options.resolution_scale_x > 1 || options.resolution_scale_y > 1) &&
-                    FLAGS(resolve_resolution_scale_fill_half_pixel_offset) &&
-                    FLAGS(half_pixel_offset) &&
-                    !regs.Get<reg::VertexControl>().pixel_center_at_half;
+  const bool fill =
+      options.scale.is_scaled() && FLAGS(resolve_resolution_scale_fill_half_pixel_offset) &&
+      FLAGS(half_pixel_offset) && !regs.Get<reg::VertexControl>().pixel_center_at_half;
   const auto describe = [&](uint32_t base_tile, auto format, bool is_depth, bool is_64bpp) {
     return ResolveEdramInfo{.pitch_tiles = pitch_tiles << is_64bpp,
                             .msaa_samples = surface.msaa_samples,
@@ -274,7 +269,7 @@ std::optional<ResolveInfo> GetResolveInfo(const RegisterFile& regs, const memory
   const auto surface = regs.Get<reg::SurfaceInfo>();
   if (surface.msaa_samples > MsaaSamples::k4X) {
     ZUB_ERROR(Gpu, "{}x MSAA requested by the guest in a resolve, Xenos only supports up to 4x",
-              1 << static_cast<uint32_t>(surface.msaa_samples));
+              SampleCount(surface.msaa_samples));
     return std::nullopt;
   }
   if (!ClampToSurface(*region, surface)) return std::nullopt;
@@ -282,8 +277,8 @@ std::optional<ResolveInfo> GetResolveInfo(const RegisterFile& regs, const memory
   ResolveInfo info{
       .copy_control = control,
       .coordinates = {.width_div_8 = (region->right - region->left) / kResolveAlignment,
-                      .resolution_scale_x = options.resolution_scale_x,
-                      .resolution_scale_y = options.resolution_scale_y},
+                      .resolution_scale_x = options.scale.x,
+                      .resolution_scale_y = options.scale.y},
       .height_div_8 = (region->bottom - region->top) / kResolveAlignment,
       .dest_info = regs.Get<reg::CopyDestInfo>(),
       .dest_coordinates = {.sample_select = ChooseSamples(control, surface.msaa_samples)},
@@ -306,8 +301,7 @@ std::optional<ResolveInfo> GetResolveInfo(const RegisterFile& regs, const memory
   return info;
 }
 
-ResolveCopyDispatch ResolveInfo::GetCopyShader(uint32_t resolution_scale_x,
-                                               uint32_t resolution_scale_y) const {
+ResolveCopyDispatch ResolveInfo::GetCopyShader(ResolutionScale scale) const {
   ResolveCopyDispatch dispatch{
       .shader = ChooseCopyShader(*this),
       .constants = {source_edram(), coordinates, dest_info, dest_coordinates, dest_base}};
@@ -317,11 +311,10 @@ ResolveCopyDispatch ResolveInfo::GetCopyShader(uint32_t resolution_scale_x,
   }
   const ResolveCopyShaderInfo& shader =
       kResolveCopyShaderInfo[static_cast<uint32_t>(dispatch.shader)];
-  dispatch.group_count_x =
-      DivideRoundingUp(coordinates.width_div_8 * kResolveAlignment * resolution_scale_x,
-                       1 << shader.group_width_log2);
-  dispatch.group_count_y = DivideRoundingUp(height_div_8 * kResolveAlignment * resolution_scale_y,
-                                            1 << shader.group_height_log2);
+  dispatch.group_count_x = DivideRoundingUp(coordinates.width_div_8 * kResolveAlignment * scale.x,
+                                            1 << shader.group_width_log2);
+  dispatch.group_count_y =
+      DivideRoundingUp(height_div_8 * kResolveAlignment * scale.y, 1 << shader.group_height_log2);
   return dispatch;
 }
 

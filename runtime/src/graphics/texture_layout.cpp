@@ -12,7 +12,6 @@ namespace {
 
 using xenos::DataDimension;
 
-constexpr uint32_t kLinearRowAlignment = 256;
 constexpr uint32_t kLayerAlignment = 4096;
 
 // The three largest levels of a tail lie at 16, 8 and 4 texels along its shorter side. The others

@@ -43,12 +43,12 @@ bool TraceWriter::Open(const std::filesystem::path& path, uint32_t title_id) {
   if (!file_) {
     // A stream asks again for every pass over the ring.
     if (!std::exchange(open_failed_, true)) {
-      ZUB_ERROR(Gpu, "TraceWriter: Failed to open trace file: {}", path.string());
+      ZUB_ERROR(Gpu, "TraceWriter: Failed to open trace file: {}", filesystem::PathToUtf8(path));
     }
     return false;
   }
   open_failed_ = false;
-  ZUB_INFO(Gpu, "TraceWriter: Opened trace file: {}", path.string());
+  ZUB_INFO(Gpu, "TraceWriter: Opened trace file: {}", filesystem::PathToUtf8(path));
   const TraceHeader header{.version = 1, .build = "quorvyn-dev", .title_id = title_id};
   std::fwrite(&header, sizeof(header), 1, file_);
   is_open_ = true;

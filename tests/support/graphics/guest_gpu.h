@@ -72,8 +72,8 @@ class GuestGpu {
       const size_t size = count * sizeof(T);
       const auto copy = ui::d3d12::util::CreateReadbackBuffer(processor().provider(), size);
       processor().BeginSubmission(false);
-      processor().FlushQueuedBarriers();
-      processor().deferred_command_list().CopyBufferRegion(copy.Get(), 0, buffer, offset, size);
+      processor().recorder().FlushQueuedBarriers();
+      processor().recorder().list().CopyBufferRegion(copy.Get(), 0, buffer, offset, size);
       void* mapping = nullptr;
       Require(processor().AwaitAllSubmissions() && SUCCEEDED(copy->Map(0, nullptr, &mapping)),
               "download");

@@ -1,4 +1,5 @@
-// A plain LZX encoder: one verbatim block for each frame.
+// A plain LZX encoder: one block for each frame. Verbatim and aligned blocks take turns, since real
+// images have both.
 
 #include <algorithm>
 #include <utility>
@@ -10,6 +11,8 @@ namespace {
 
 constexpr size_t kFrameSize = 0x8000;
 constexpr uint32_t kLiterals = 256;
+// Of the code for the lowest three bits of a distance. It favours those between whole words.
+const std::vector<uint8_t> kAlignedLengths = {4, 4, 2, 3, 4, 4, 2, 3};
 constexpr uint32_t kLengthSymbols = 249;
 constexpr uint32_t kShortestMatch = 3;  // two bytes are allowed, and seldom worth it
 constexpr uint32_t kLongestMatch = 257;
@@ -237,48 +240,62 @@ class Encoder {
     const std::vector<uint8_t> main = CodeLengths(main_counts, kLongestCode);
     const std::vector<uint8_t> lengths = CodeLengths(length_counts, kLongestCode);
 
-    constexpr uint32_t kVerbatim = 1;
-    bits_.Write(kVerbatim, 3);
+    constexpr uint32_t kVerbatim = 1, kAligned = 2;
+    const bool is_aligned = (start - start_) / kFrameSize % 2;
+    bits_.Write(is_aligned ? kAligned : kVerbatim, 3);
     bits_.Write(static_cast<uint32_t>(end - start), 24);
+    if (is_aligned) {
+      for (const uint8_t length : kAlignedLengths) bits_.Write(length, 3);
+    }
     WriteLengths(main_lengths_, main, 0, kLiterals);
     WriteLengths(main_lengths_, main, kLiterals, main.size());
     WriteLengths(length_lengths_, lengths, 0, lengths.size());
 
     const std::vector<uint32_t> main_codes = CodesOf(main);
     const std::vector<uint32_t> length_codes = CodesOf(lengths);
+    const std::vector<uint32_t> aligned_codes = CodesOf(kAlignedLengths);
     for (const Token& token : tokens) {
       bits_.Write(main_codes[token.symbol], main[token.symbol]);
       if (token.has_length()) {
         bits_.Write(length_codes[token.length_symbol], lengths[token.length_symbol]);
       }
-      bits_.Write(token.extra, token.extra_bits);
+      if (is_aligned && token.extra_bits >= 3) {
+        bits_.Write(token.extra >> 3, token.extra_bits - 3);
+        bits_.Write(aligned_codes[token.extra % 8], kAlignedLengths[token.extra % 8]);
+      } else {
+        bits_.Write(token.extra, token.extra_bits);
+      }
     }
   }
 
-  // As differences to the lengths of the block before, with codes for runs of zeros.
+  // As differences to the lengths of the block before, with codes for runs.
   void WriteLengths(std::vector<uint8_t>& old, const std::vector<uint8_t>& lengths, size_t start,
                     size_t end) {
     constexpr uint32_t kZeros = 17;
     constexpr uint32_t kManyZeros = 18;
+    constexpr uint32_t kSame = 19;
     std::vector<Token> tokens;
-    std::vector<uint32_t> counts(20);
     for (size_t i = start; i < end;) {
       const auto run_end = std::find_if(lengths.begin() + i, lengths.begin() + end,
-                                        [](uint8_t length) { return length != 0; });
-      const auto run =
-          static_cast<uint32_t>(std::min<ptrdiff_t>(run_end - lengths.begin() - i, 51));
-      if (run >= 20) {
-        tokens.push_back({kManyZeros, 0, run - 20, 5});
-      } else if (run >= 4) {
+                                        [&](uint8_t length) { return length != lengths[i]; });
+      const auto run = static_cast<uint32_t>(
+          std::min<ptrdiff_t>(run_end - lengths.begin() - i, lengths[i] ? 5 : 51));
+      const Token difference = {(old[i] + 17u - lengths[i]) % 17};
+      if (run < 4) {
+        tokens.push_back(difference);
+      } else if (lengths[i]) {
+        tokens.insert(tokens.end(), {{kSame, 0, run - 4, 1}, difference});
+      } else if (run < 20) {
         tokens.push_back({kZeros, 0, run - 4, 4});
       } else {
-        tokens.push_back({(old[i] + 17u - lengths[i]) % 17});
+        tokens.push_back({kManyZeros, 0, run - 20, 5});
       }
-      ++counts[tokens.back().symbol];
       i += run >= 4 ? run : 1;
     }
     std::copy(lengths.begin() + start, lengths.begin() + end, old.begin() + start);
 
+    std::vector<uint32_t> counts(20);
+    for (const Token& token : tokens) ++counts[token.symbol];
     const std::vector<uint8_t> code_lengths = CodeLengths(counts, 15);
     const std::vector<uint32_t> codes = CodesOf(code_lengths);
     for (const uint8_t length : code_lengths) bits_.Write(length, 4);

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "zub/graphics/register_file.h"
+#include "zub/graphics/resolution_scale.h"
 
 namespace zub::graphics {
 class Shader;
@@ -17,6 +18,7 @@ bool IsTessellated(const RegisterFile& regs);
 // Whether the draw's primitives have faces, to cull and to tell apart.
 bool IsPrimitivePolygonal(const RegisterFile& regs);
 bool IsPrimitiveLine(const RegisterFile& regs);
+bool IsPrimitivePoint(const RegisterFile& regs);
 
 bool CanRasterize(const RegisterFile& regs, bool polygonal);
 
@@ -48,8 +50,7 @@ struct GuestViewport {
 GuestViewport GetGuestViewport(const RegisterFile& regs);
 
 struct HostViewportOptions {
-  uint32_t resolution_scale_x = 1;
-  uint32_t resolution_scale_y = 1;
+  ResolutionScale scale;
   bool negate_y = false;
   uint32_t x_limit = 0;  // the largest coordinates of a host viewport
   uint32_t y_limit = 0;

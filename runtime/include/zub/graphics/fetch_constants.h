@@ -2,6 +2,8 @@
 // order, the first field in the lowest bits.
 #pragma once
 
+#include <array>
+#include <bit>
 #include <cstdint>
 
 #include "zub/graphics/xenos.h"
@@ -93,6 +95,9 @@ struct TextureFetchConstant {
   uint32_t packed_mips : 1;
   uint32_t mip_page : 17;
   uint32_t mip_view : 3;
+
+  using Words = std::array<uint32_t, kTextureFetchConstantWords>;
+  Words words() const { return std::bit_cast<Words>(*this); }
 
   // The addresses as the guest wrote them.
   constexpr uint32_t base_address() const {

@@ -21,6 +21,11 @@ enum class HostVertexShaderKind : uint32_t {
   kRectangleListAsStrips = 10,
 };
 
+constexpr bool IsExpandedToStrips(HostVertexShaderKind kind) {
+  return kind == HostVertexShaderKind::kPointListAsStrips ||
+         kind == HostVertexShaderKind::kRectangleListAsStrips;
+}
+
 constexpr bool IsDomainShaderKind(HostVertexShaderKind kind) {
   return kind >= HostVertexShaderKind::kLineDomainPerControlPoint &&
          kind <= HostVertexShaderKind::kQuadDomainPerPatch;

@@ -65,6 +65,10 @@ class PrimitiveProcessor {
     uint32_t guest_index_base = 0;
 
     bool IsTessellated() const { return IsDomainShaderKind(host_vertex_shader_kind); }
+    // Its index buffer holds the factors of the patches' edges.
+    bool IsAdaptive() const {
+      return IsTessellated() && tessellation_mode == xenos::TessellationMode::kAdaptive;
+    }
   };
 
   virtual ~PrimitiveProcessor();

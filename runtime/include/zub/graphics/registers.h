@@ -158,6 +158,8 @@ struct ClipControl {
   uint32_t unused_20 : 1;
   uint32_t vertex_kill_or : 1;  // one killed vertex kills its primitive
   uint32_t unused_22 : 10;
+
+  constexpr uint32_t enabled_user_planes() const { return clip_disable ? 0 : user_planes; }
 };
 static_assert(Word<ClipControl>);
 
@@ -200,6 +202,9 @@ struct VertexControl {
   static constexpr Index kIndex = PA_SU_VTX_CNTL;
   uint32_t pixel_center_at_half : 1;  // clear: centres lie on whole numbers
   uint32_t unused_1 : 31;
+
+  // What a position lacks for a host, whose centres lie at halves.
+  constexpr float to_pixel_center() const { return pixel_center_at_half ? 0.0f : 0.5f; }
 };
 static_assert(Word<VertexControl>);
 

@@ -10,6 +10,7 @@
 #include <optional>
 
 #include "zub/graphics/register_file.h"
+#include "zub/graphics/resolution_scale.h"
 
 namespace zub::memory {
 class Memory;
@@ -134,12 +135,11 @@ struct ResolveInfo {
   ResolveEdramInfo source_edram() const {
     return copy_control.source_is_depth ? depth_edram : color_edram;
   }
-  ResolveCopyDispatch GetCopyShader(uint32_t resolution_scale_x, uint32_t resolution_scale_y) const;
+  ResolveCopyDispatch GetCopyShader(ResolutionScale scale) const;
 };
 
 struct ResolveOptions {
-  uint32_t resolution_scale_x = 1;
-  uint32_t resolution_scale_y = 1;
+  ResolutionScale scale;
   // The host keeps -32 to 32 of the 16-bit fixed-point formats as -1 to 1.
   bool rg16_range_reduced = false;
   bool rgba16_range_reduced = false;

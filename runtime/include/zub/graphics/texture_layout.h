@@ -17,6 +17,7 @@ namespace zub::graphics::texture_layout {
 
 inline constexpr uint32_t kTileSize = 32;  // blocks, in both directions
 inline constexpr uint32_t kTileDepth = 4;
+inline constexpr uint32_t kLinearRowAlignment = 256;  // bytes, in mips
 inline constexpr uint32_t kMaxLevels = 14;
 inline constexpr uint32_t kNoPackedLevel = UINT32_MAX;
 

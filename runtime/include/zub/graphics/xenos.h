@@ -36,7 +36,6 @@ inline constexpr uint32_t kEdramSizeBytes =
 inline constexpr uint32_t kColorTargetCount = 4;
 inline constexpr uint32_t kMaxCoordinate = 8192;  // of a pixel, exclusive
 inline constexpr uint32_t kVertexIndexMask = 0xFFFFFF;
-inline constexpr uint32_t kUserClipPlaneCount = 6;
 
 inline constexpr uint32_t kFloatConstantCount = 512;  // of both shader types together
 inline constexpr uint32_t kBoolConstantCount = 256;
@@ -44,6 +43,9 @@ inline constexpr uint32_t kLoopConstantCount = 32;
 // Both kinds lie in the same registers: three vertex fetch constants on one of a texture.
 inline constexpr uint32_t kTextureFetchConstantCount = 32;
 inline constexpr uint32_t kVertexFetchConstantCount = 96;
+inline constexpr uint32_t kTextureFetchConstantWords = 6;
+inline constexpr uint32_t kFetchRegisterCount =
+    kTextureFetchConstantCount * kTextureFetchConstantWords;
 
 enum class ShaderType : uint32_t { kVertex, kPixel };
 
@@ -103,8 +105,13 @@ constexpr Endian EndianOf16BitIndices(Endian endian) {
 
 enum class EdramMode : uint32_t { kNoOperation = 0, kColorDepth = 4, kDepthOnly = 5, kCopy = 6 };
 
-// The logarithm of the count. 2x doubles the rows of samples, 4x the columns too.
+// The logarithm of the count.
 enum class MsaaSamples : uint32_t { k1X, k2X, k4X };
+
+// The samples of a pixel lie below each other, and with four also beside each other.
+constexpr uint32_t SampleColumnsLog2(MsaaSamples msaa) { return msaa >= MsaaSamples::k4X; }
+constexpr uint32_t SampleRowsLog2(MsaaSamples msaa) { return msaa >= MsaaSamples::k2X; }
+constexpr uint32_t SampleCount(MsaaSamples msaa) { return 1u << static_cast<uint32_t>(msaa); }
 
 enum class ColorTargetFormat : uint32_t {
   k_8_8_8_8 = 0,

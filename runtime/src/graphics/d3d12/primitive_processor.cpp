@@ -57,9 +57,8 @@ bool D3D12PrimitiveProcessor::InitializeBuiltinIndexBuffer(size_t size,
               verb, resource, size);
     return false;
   };
-  const auto buffer = util::CreateCommittedResource(
-      provider.GetDevice(), D3D12_HEAP_TYPE_DEFAULT, provider.GetNonZeroedHeapFlag(),
-      util::BufferDesc(size), D3D12_RESOURCE_STATE_COPY_DEST);
+  const auto buffer =
+      util::CreateGpuResource(provider, util::BufferDesc(size), D3D12_RESOURCE_STATE_COPY_DEST);
   if (!buffer) return fail("create", "GPU");
   const auto upload_buffer = util::CreateUploadBuffer(provider, size);
   if (!upload_buffer) return fail("create", "upload");
@@ -93,10 +92,10 @@ PrimitiveProcessor::FrameIndexBuffer D3D12PrimitiveProcessor::AllocateFrameIndex
 
 void D3D12PrimitiveProcessor::OnSubmissionBegin() {
   if (!builtin_upload_buffer_ || builtin_upload_submission_) return;
-  command_processor_.deferred_command_list().CopyResource(builtin_buffer_.Get(),
-                                                          builtin_upload_buffer_.Get());
-  command_processor_.QueueTransitionBarrier(builtin_buffer_.Get(), D3D12_RESOURCE_STATE_COPY_DEST,
-                                            D3D12_RESOURCE_STATE_INDEX_BUFFER);
+  command_processor_.recorder().list().CopyResource(builtin_buffer_.Get(),
+                                                    builtin_upload_buffer_.Get());
+  command_processor_.recorder().QueueTransitionBarrier(
+      builtin_buffer_.Get(), D3D12_RESOURCE_STATE_COPY_DEST, D3D12_RESOURCE_STATE_INDEX_BUFFER);
   builtin_upload_submission_ = command_processor_.submission_current();
 }
 

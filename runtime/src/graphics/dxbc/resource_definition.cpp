@@ -1,6 +1,5 @@
 // The RDEF chunk: types, variables, constant buffers and bindings, each table behind its names.
 
-#include <algorithm>
 #include <map>
 
 #include "chunk_writer.h"

@@ -68,6 +68,19 @@ void TryRewriteSystemLinkPortForSession(KernelState* kernel_state, SocketAddress
   }
 }
 
+SocketAddress Rewrite(KernelState* kernel_state, const SocketAddress& destination,
+                      const char* kind) {
+  const bool is_turned_back = IsTurnedBack(destination);
+  SocketAddress native = destination;
+  if (is_turned_back) native.address = kLoopbackAddress;
+  TryRewriteSystemLinkPortForSession(kernel_state, native, destination.address);
+  if (is_turned_back) {
+    ZUB_PACKET_LOG("XLive web bridge rewrote System Link {} {}:{} to 127.0.0.1:{}", kind,
+                   FormatIpv4(destination.address), destination.port, native.port);
+  }
+  return native;
+}
+
 // Where the session's host hears of a datagram. Nothing when it has heard, or cannot be a host.
 std::optional<SocketAddress> HostOf(const XLiveWebSession& session,
                                     const SocketAddress& destination) {
@@ -121,14 +134,8 @@ void Bridge(XSocket& socket, const Datagram& datagram, const SessionList& sessio
 
 SocketAddress RewriteConnect(KernelState* kernel_state, const SocketAddress& destination) {
   if (IsRewritten(destination)) AwaitBroadcastBridgeSessions(kernel_state);
-  const bool is_turned_back = IsTurnedBack(destination);
-  SocketAddress native = destination;
-  if (is_turned_back) native.address = kLoopbackAddress;
-  TryRewriteSystemLinkPortForSession(kernel_state, native, destination.address);
-  if (is_turned_back) {
-    ZUB_PACKET_LOG("XLive web bridge rewrote System Link connect {}:{} to 127.0.0.1:{}",
-                   FormatIpv4(destination.address), destination.port, native.port);
-  } else {
+  const SocketAddress native = Rewrite(kernel_state, destination, "connect");
+  if (native.address == destination.address) {
     ZUB_PACKET_LOG("XLive web bridge UDP connect to {}:{} native {}:{}",
                    FormatIpv4(destination.address), destination.port, FormatIpv4(native.address),
                    native.port);
@@ -137,15 +144,7 @@ SocketAddress RewriteConnect(KernelState* kernel_state, const SocketAddress& des
 }
 
 SocketAddress RewriteUnicast(KernelState* kernel_state, const SocketAddress& destination) {
-  const bool is_turned_back = IsTurnedBack(destination);
-  SocketAddress native = destination;
-  if (is_turned_back) native.address = kLoopbackAddress;
-  TryRewriteSystemLinkPortForSession(kernel_state, native, destination.address);
-  if (is_turned_back) {
-    ZUB_PACKET_LOG("XLive web bridge rewrote System Link unicast {}:{} to 127.0.0.1:{}",
-                   FormatIpv4(destination.address), destination.port, native.port);
-  }
-  return native;
+  return Rewrite(kernel_state, destination, "unicast");
 }
 
 void BridgeBroadcast(XSocket& socket, const Datagram& datagram) {

@@ -18,7 +18,6 @@ namespace {
 
 enum RootParameter : UINT { kTexture, kSampler, kCoordinateSpace };
 
-constexpr uint64_t kVertexPageSize = 2 << 20;
 constexpr uint32_t kViewPageSize = 2048;
 
 constexpr DXGI_FORMAT kTextureFormat = DXGI_FORMAT_R8G8B8A8_UNORM;
@@ -60,7 +59,7 @@ UploadSpace Upload(D3D12UploadBufferPool& pool, uint64_t submission, std::span<c
 
 D3D12ImmediateDrawer::D3D12ImmediateDrawer(const D3D12Provider& provider)
     : provider_(provider),
-      vertex_pool_(provider, kVertexPageSize),
+      vertex_pool_(provider),
       view_pool_(provider.GetDevice(), D3D12_DESCRIPTOR_HEAP_TYPE_CBV_SRV_UAV, kViewPageSize) {}
 
 D3D12ImmediateDrawer::~D3D12ImmediateDrawer() {
@@ -91,19 +90,18 @@ bool D3D12ImmediateDrawer::CreatePipelines() {
   }
 
   D3D12_GRAPHICS_PIPELINE_STATE_DESC desc =
-      D3D12SwapChain::PipelineDesc(root_signature_.Get(), {immediate_vs, sizeof(immediate_vs)},
-                                   {immediate_ps, sizeof(immediate_ps)});
+      D3D12SwapChain::PipelineDesc(root_signature_.Get(), immediate_vs, immediate_ps);
   desc.BlendState.RenderTarget[0] = kBlendByAlpha;
   desc.InputLayout = {kVertexLayout, std::size(kVertexLayout)};
   ID3D12Device* const device = provider_.GetDevice();
-  if (FAILED(device->CreateGraphicsPipelineState(
-          &desc, IID_PPV_ARGS(triangle_pipeline_.ReleaseAndGetAddressOf())))) {
+  triangle_pipeline_ = util::MakeGraphicsPipelineState(device, desc);
+  if (!triangle_pipeline_) {
     ZUB_ERROR(Core, "D3D12ImmediateDrawer: Failed to create the triangle pipeline");
     return false;
   }
   desc.PrimitiveTopologyType = D3D12_PRIMITIVE_TOPOLOGY_TYPE_LINE;
-  if (FAILED(device->CreateGraphicsPipelineState(
-          &desc, IID_PPV_ARGS(line_pipeline_.ReleaseAndGetAddressOf())))) {
+  line_pipeline_ = util::MakeGraphicsPipelineState(device, desc);
+  if (!line_pipeline_) {
     ZUB_ERROR(Core, "D3D12ImmediateDrawer: Failed to create the line pipeline");
     return false;
   }
@@ -167,18 +165,16 @@ std::unique_ptr<ImmediateTexture> D3D12ImmediateDrawer::CreateTexture(uint32_t w
 
 std::optional<D3D12ImmediateDrawer::TextureUpload> D3D12ImmediateDrawer::PrepareUpload(
     uint32_t width, uint32_t height, const uint8_t* pixels) const {
-  ID3D12Device* const device = provider_.GetDevice();
   const D3D12_RESOURCE_DESC desc = util::Texture2DDesc(kTextureFormat, width, height);
-  TextureUpload upload{.texture = util::CreateCommittedResource(
-                           device, D3D12_HEAP_TYPE_DEFAULT, provider_.GetNonZeroedHeapFlag(), desc,
-                           D3D12_RESOURCE_STATE_COPY_DEST)};
+  TextureUpload upload{
+      .texture = util::CreateGpuResource(provider_, desc, D3D12_RESOURCE_STATE_COPY_DEST)};
   if (!upload.texture) {
     ZUB_ERROR(Core, "D3D12ImmediateDrawer: Failed to create a {}x{} texture", width, height);
     return std::nullopt;
   }
-  UINT64 size;
-  device->GetCopyableFootprints(&desc, 0, 1, 0, &upload.footprint, nullptr, nullptr, &size);
-  upload.buffer = util::CreateUploadBuffer(provider_, size);
+  const util::CopyLayout layout = util::CopyLayoutOf(provider_.GetDevice(), *upload.texture);
+  upload.footprint = layout.footprint;
+  upload.buffer = util::CreateUploadBuffer(provider_, layout.size);
   if (!upload.buffer) {
     ZUB_ERROR(Core, "D3D12ImmediateDrawer: Failed to create an upload buffer for a {}x{} texture",
               width, height);

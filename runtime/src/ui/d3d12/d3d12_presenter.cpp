@@ -24,11 +24,6 @@ namespace {
 
 constexpr float kBlack[4] = {0, 0, 0, 1};
 
-PixelSize SizeOf(ID3D12Resource& texture) {
-  const D3D12_RESOURCE_DESC desc = texture.GetDesc();
-  return {static_cast<uint32_t>(desc.Width), desc.Height};
-}
-
 }  // namespace
 
 D3D12Presenter::D3D12Presenter(HostGpuLossCallback on_gpu_loss, const D3D12Provider& provider)
@@ -111,13 +106,13 @@ void D3D12Presenter::WaitForPaints() {
 bool D3D12Presenter::RefreshGuestOutputImpl(uint32_t slot, PixelSize frontbuffer_size,
                                             const Refresher& refresher, bool& is_8bpc) {
   GuestOutputImage& image = guest_output_images_[slot];
-  if (image.resource && SizeOf(*image.resource) != frontbuffer_size) {
+  if (image.resource && util::SizeOf(*image.resource) != frontbuffer_size) {
     if (!refresher_timeline_.WaitForSubmission(image.last_refresh)) return false;
     image.resource.Reset();
   }
   if (!image.resource) {
-    image.resource = util::CreateCommittedResource(
-        provider_.GetDevice(), D3D12_HEAP_TYPE_DEFAULT, provider_.GetNonZeroedHeapFlag(),
+    image.resource = util::CreateGpuResource(
+        provider_,
         util::Texture2DDesc(kGuestOutputFormat, frontbuffer_size.width, frontbuffer_size.height,
                             D3D12_RESOURCE_FLAG_ALLOW_UNORDERED_ACCESS),
         kGuestOutputState);

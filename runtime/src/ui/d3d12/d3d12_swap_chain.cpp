@@ -17,22 +17,13 @@ PixelSize D3D12SwapChain::SizeFor(PixelSize surface_size) {
 }
 
 D3D12_GRAPHICS_PIPELINE_STATE_DESC D3D12SwapChain::PipelineDesc(
-    ID3D12RootSignature* root_signature, D3D12_SHADER_BYTECODE vertex_shader,
-    D3D12_SHADER_BYTECODE pixel_shader) {
-  return {
-      .pRootSignature = root_signature,
-      .VS = vertex_shader,
-      .PS = pixel_shader,
-      .BlendState = {.RenderTarget = {{.RenderTargetWriteMask = D3D12_COLOR_WRITE_ENABLE_ALL}}},
-      .SampleMask = UINT32_MAX,
-      .RasterizerState = {.FillMode = D3D12_FILL_MODE_SOLID,
-                          .CullMode = D3D12_CULL_MODE_NONE,
-                          .DepthClipEnable = TRUE},
-      .PrimitiveTopologyType = D3D12_PRIMITIVE_TOPOLOGY_TYPE_TRIANGLE,
-      .NumRenderTargets = 1,
-      .RTVFormats = {kFormat},
-      .SampleDesc = {1, 0},
-  };
+    ID3D12RootSignature* root_signature, std::span<const uint32_t> vertex_shader,
+    std::span<const uint32_t> pixel_shader) {
+  D3D12_GRAPHICS_PIPELINE_STATE_DESC desc =
+      util::PlainPipelineDesc(root_signature, vertex_shader, pixel_shader);
+  desc.NumRenderTargets = 1;
+  desc.RTVFormats[0] = kFormat;
+  return desc;
 }
 
 bool D3D12SwapChain::Initialize() {

@@ -5,6 +5,7 @@
 
 #include <array>
 #include <cstdint>
+#include <span>
 
 #include "zub/ui/d3d12/d3d12_provider.h"
 #include "zub/ui/paint_flow.h"
@@ -19,8 +20,8 @@ class D3D12SwapChain {
   static PixelSize SizeFor(PixelSize surface_size);
   // What every pipeline that draws to a buffer starts from.
   static D3D12_GRAPHICS_PIPELINE_STATE_DESC PipelineDesc(ID3D12RootSignature* root_signature,
-                                                         D3D12_SHADER_BYTECODE vertex_shader,
-                                                         D3D12_SHADER_BYTECODE pixel_shader);
+                                                         std::span<const uint32_t> vertex_shader,
+                                                         std::span<const uint32_t> pixel_shader);
 
   explicit D3D12SwapChain(const D3D12Provider& provider) : provider_(provider) {}
 

@@ -4,11 +4,13 @@
 #include <string_view>
 
 #include "zub/core/log.h"
+#include "zub/core/text.h"
 
 namespace zub::ui::d3d12::util {
 namespace {
 
 constexpr uint32_t kRawElementSize = 4;
+constexpr uint64_t kTileSize = D3D12_TILED_RESOURCE_TILE_SIZE_IN_BYTES;
 
 void WriteBufferSrv(ID3D12Device* device, D3D12_CPU_DESCRIPTOR_HANDLE handle,
                     ID3D12Resource* buffer, DXGI_FORMAT format, const D3D12_BUFFER_SRV& elements) {
@@ -50,6 +52,13 @@ ComPtr<ID3D12Resource> CreateCommittedResource(ID3D12Device* device, D3D12_HEAP_
   return resource;
 }
 
+ComPtr<ID3D12Resource> CreateGpuResource(const D3D12Provider& provider,
+                                         const D3D12_RESOURCE_DESC& desc,
+                                         D3D12_RESOURCE_STATES initial_state) {
+  return CreateCommittedResource(provider.GetDevice(), D3D12_HEAP_TYPE_DEFAULT,
+                                 provider.GetNonZeroedHeapFlag(), desc, initial_state);
+}
+
 ComPtr<ID3D12Resource> CreateUploadBuffer(const D3D12Provider& provider, uint64_t size) {
   return CreateCommittedResource(provider.GetDevice(), D3D12_HEAP_TYPE_UPLOAD,
                                  provider.GetNonZeroedHeapFlag(), BufferDesc(size),
@@ -67,6 +76,59 @@ uint8_t* MapForWriting(ID3D12Resource* buffer) {
   void* mapping = nullptr;
   if (FAILED(buffer->Map(0, &kNothingRead, &mapping))) return nullptr;
   return static_cast<uint8_t*>(mapping);
+}
+
+const uint8_t* MapForReading(ID3D12Resource* buffer) {
+  void* mapping = nullptr;
+  if (FAILED(buffer->Map(0, nullptr, &mapping))) return nullptr;
+  return static_cast<const uint8_t*>(mapping);
+}
+
+ComPtr<ID3D12Resource> CreateReservedBuffer(const D3D12Provider& provider, uint64_t size,
+                                            D3D12_RESOURCE_STATES initial_state) {
+  const D3D12_RESOURCE_DESC desc = BufferDesc(size, D3D12_RESOURCE_FLAG_ALLOW_UNORDERED_ACCESS);
+  ComPtr<ID3D12Resource> buffer;
+  provider.GetDevice()->CreateReservedResource(&desc, initial_state, nullptr,
+                                               IID_PPV_ARGS(buffer.ReleaseAndGetAddressOf()));
+  return buffer;
+}
+
+ComPtr<ID3D12Heap> CreateTileHeap(const D3D12Provider& provider, uint64_t size) {
+  const D3D12_HEAP_DESC desc{
+      .SizeInBytes = size,
+      .Properties = {.Type = D3D12_HEAP_TYPE_DEFAULT},
+      .Flags = provider.GetNonZeroedHeapFlag() | D3D12_HEAP_FLAG_ALLOW_ONLY_BUFFERS,
+  };
+  ComPtr<ID3D12Heap> heap;
+  provider.GetDevice()->CreateHeap(&desc, IID_PPV_ARGS(heap.ReleaseAndGetAddressOf()));
+  return heap;
+}
+
+void MapTileHeap(const D3D12Provider& provider, ID3D12Resource* buffer, uint64_t offset,
+                 ID3D12Heap* heap, uint64_t size) {
+  const D3D12_TILED_RESOURCE_COORDINATE start{.X = static_cast<UINT>(offset / kTileSize)};
+  const D3D12_TILE_REGION_SIZE region{.NumTiles = static_cast<UINT>(size / kTileSize)};
+  const UINT first_in_heap = 0;
+  provider.GetDirectQueue()->UpdateTileMappings(buffer, 1, &start, &region, heap, 1, nullptr,
+                                                &first_in_heap, &region.NumTiles,
+                                                D3D12_TILE_MAPPING_FLAG_NONE);
+}
+
+PixelSize SizeOf(ID3D12Resource& texture) {
+  const D3D12_RESOURCE_DESC desc = texture.GetDesc();
+  return {static_cast<uint32_t>(desc.Width), desc.Height};
+}
+
+CopyLayout CopyLayoutOf(ID3D12Device* device, ID3D12Resource& texture, uint64_t offset) {
+  const D3D12_RESOURCE_DESC desc = texture.GetDesc();
+  CopyLayout layout{};
+  device->GetCopyableFootprints(&desc, 0, 1, offset, &layout.footprint, &layout.rows,
+                                &layout.row_size, &layout.size);
+  return layout;
+}
+
+void SetObjectName(ID3D12Object& object, std::string_view name) {
+  object.SetName(Utf8ToUtf16(name).c_str());
 }
 
 ComPtr<ID3D12RootSignature> MakeRootSignature(const D3D12Provider& provider,
@@ -104,6 +166,30 @@ ComPtr<ID3D12RootSignature> CreateRootSignature(const D3D12Provider& provider,
   return root_signature;
 }
 
+D3D12_GRAPHICS_PIPELINE_STATE_DESC PlainPipelineDesc(ID3D12RootSignature* root_signature,
+                                                     std::span<const uint32_t> vertex_shader,
+                                                     std::span<const uint32_t> pixel_shader) {
+  return {
+      .pRootSignature = root_signature,
+      .VS = Bytecode(vertex_shader),
+      .PS = Bytecode(pixel_shader),
+      .BlendState = {.RenderTarget = {{.RenderTargetWriteMask = D3D12_COLOR_WRITE_ENABLE_ALL}}},
+      .SampleMask = UINT32_MAX,
+      .RasterizerState = {.FillMode = D3D12_FILL_MODE_SOLID,
+                          .CullMode = D3D12_CULL_MODE_NONE,
+                          .DepthClipEnable = TRUE},
+      .PrimitiveTopologyType = D3D12_PRIMITIVE_TOPOLOGY_TYPE_TRIANGLE,
+      .SampleDesc = {1, 0},
+  };
+}
+
+ComPtr<ID3D12PipelineState> MakeGraphicsPipelineState(
+    ID3D12Device* device, const D3D12_GRAPHICS_PIPELINE_STATE_DESC& desc) {
+  ComPtr<ID3D12PipelineState> pipeline;
+  device->CreateGraphicsPipelineState(&desc, IID_PPV_ARGS(pipeline.ReleaseAndGetAddressOf()));
+  return pipeline;
+}
+
 ComPtr<ID3D12PipelineState> MakeComputePipelineState(ID3D12Device* device, const void* shader,
                                                      size_t shader_size,
                                                      ID3D12RootSignature* root_signature) {
@@ -121,6 +207,11 @@ ComPtr<ID3D12DescriptorHeap> CreateDescriptorHeap(ID3D12Device* device,
   ComPtr<ID3D12DescriptorHeap> heap;
   device->CreateDescriptorHeap(&desc, IID_PPV_ARGS(heap.ReleaseAndGetAddressOf()));
   return heap;
+}
+
+void CopyView(ID3D12Device* device, D3D12_CPU_DESCRIPTOR_HANDLE destination,
+              D3D12_CPU_DESCRIPTOR_HANDLE view) {
+  device->CopyDescriptorsSimple(1, destination, view, D3D12_DESCRIPTOR_HEAP_TYPE_CBV_SRV_UAV);
 }
 
 void WriteRawBufferSrv(ID3D12Device* device, D3D12_CPU_DESCRIPTOR_HANDLE handle,

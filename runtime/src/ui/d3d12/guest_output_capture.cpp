@@ -75,18 +75,15 @@ void Convert(const uint8_t* rows, const D3D12_SUBRESOURCE_FOOTPRINT& layout, Cap
 }  // namespace
 
 bool ReadGuestOutput(const D3D12Provider& provider, ID3D12Resource* frame, CapturedImage& image) {
-  const D3D12_RESOURCE_DESC desc = frame->GetDesc();
-  D3D12_PLACED_SUBRESOURCE_FOOTPRINT footprint;
-  UINT64 size;
-  provider.GetDevice()->GetCopyableFootprints(&desc, 0, 1, 0, &footprint, nullptr, nullptr, &size);
-  const ComPtr<ID3D12Resource> buffer = util::CreateReadbackBuffer(provider, size);
+  const util::CopyLayout layout = util::CopyLayoutOf(provider.GetDevice(), *frame);
+  const ComPtr<ID3D12Resource> buffer = util::CreateReadbackBuffer(provider, layout.size);
   if (!buffer) return Fail("create the guest output capture buffer");
-  if (!CopyAndWait(provider, frame, util::FootprintLocation(buffer.Get(), footprint))) return false;
+  if (!CopyAndWait(provider, frame, util::FootprintLocation(buffer.Get(), layout.footprint)))
+    return false;
 
-  const D3D12_RANGE range{footprint.Offset, size};
-  void* mapping;
-  if (FAILED(buffer->Map(0, &range, &mapping))) return Fail("map the guest output capture buffer");
-  Convert(static_cast<const uint8_t*>(mapping) + footprint.Offset, footprint.Footprint, image);
+  const uint8_t* const rows = util::MapForReading(buffer.Get());
+  if (!rows) return Fail("map the guest output capture buffer");
+  Convert(rows, layout.footprint.Footprint, image);
   return true;
 }
 

@@ -32,10 +32,8 @@ static_assert(sizeof(VertexConstants) == 4 * kConstantCount);
 static_assert(sizeof(PixelConstants) == 4 * kConstantCount);
 
 // By effect.
-constexpr D3D12_SHADER_BYTECODE kPixelShaders[kGuestOutputPaintEffectCount] = {
-    {paint_bilinear_ps, sizeof(paint_bilinear_ps)},
-    {paint_bilinear_dither_ps, sizeof(paint_bilinear_dither_ps)},
-};
+constexpr std::span<const uint32_t> kPixelShaders[kGuestOutputPaintEffectCount] = {
+    paint_bilinear_ps, paint_bilinear_dither_ps};
 
 }  // namespace
 
@@ -47,10 +45,10 @@ bool GuestOutputPainter::Initialize() {
     return false;
   }
   for (uint32_t effect = 0; effect < pipelines_.size(); ++effect) {
-    const D3D12_GRAPHICS_PIPELINE_STATE_DESC desc = D3D12SwapChain::PipelineDesc(
-        root_signature_.Get(), {paint_vs, sizeof(paint_vs)}, kPixelShaders[effect]);
-    if (FAILED(provider_.GetDevice()->CreateGraphicsPipelineState(
-            &desc, IID_PPV_ARGS(pipelines_[effect].ReleaseAndGetAddressOf())))) {
+    const D3D12_GRAPHICS_PIPELINE_STATE_DESC desc =
+        D3D12SwapChain::PipelineDesc(root_signature_.Get(), paint_vs, kPixelShaders[effect]);
+    pipelines_[effect] = util::MakeGraphicsPipelineState(provider_.GetDevice(), desc);
+    if (!pipelines_[effect]) {
       ZUB_ERROR(Core,
                 "D3D12Presenter: Failed to create the guest output painting pipeline for effect {} "
                 "writing to a swap chain buffer",
@@ -78,16 +76,8 @@ bool GuestOutputPainter::CreateRootSignature() {
       util::ConstantsParameter(0, kConstantCount, D3D12_SHADER_VISIBILITY_VERTEX),
       util::ConstantsParameter(0, kConstantCount, D3D12_SHADER_VISIBILITY_PIXEL),
   };
-  const D3D12_STATIC_SAMPLER_DESC bilinear{
-      .Filter = D3D12_FILTER_MIN_MAG_MIP_LINEAR,
-      .AddressU = D3D12_TEXTURE_ADDRESS_MODE_CLAMP,
-      .AddressV = D3D12_TEXTURE_ADDRESS_MODE_CLAMP,
-      .AddressW = D3D12_TEXTURE_ADDRESS_MODE_CLAMP,
-      .MaxAnisotropy = 1,
-      .ComparisonFunc = D3D12_COMPARISON_FUNC_NEVER,
-      .BorderColor = D3D12_STATIC_BORDER_COLOR_OPAQUE_BLACK,
-      .ShaderVisibility = D3D12_SHADER_VISIBILITY_PIXEL,
-  };
+  const D3D12_STATIC_SAMPLER_DESC bilinear =
+      util::LinearClampSampler(D3D12_SHADER_VISIBILITY_PIXEL);
   root_signature_ =
       util::CreateRootSignature(provider_, {std::size(parameters), parameters, 1, &bilinear});
   return static_cast<bool>(root_signature_);

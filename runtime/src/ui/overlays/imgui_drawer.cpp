@@ -111,7 +111,7 @@ void ImGuiDrawer::DetachWhenEmpty() {
   if (is_active()) return;
   if (presenter_) presenter_->DetachUIDrawerFromUIThread(this);
   window_->DetachInputListener(input_.get());
-  input_->Reset();
+  input_->ResetInputState();
   wants_input_ = false;
 }
 

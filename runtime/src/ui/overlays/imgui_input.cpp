@@ -26,7 +26,7 @@ ImVec2 ToImGuiUnits(const Window& window, float x, float y) {
   return {x * window.BaseDpi() / dpi, y * window.BaseDpi() / dpi};
 }
 
-void ImGuiInput::Reset() {
+void ImGuiInput::ResetInputState() {
   ReleaseButtons();
   touch_pointer_id_.reset();
   ImGuiIO& io = drawer_.AcquireIo();

@@ -24,7 +24,7 @@ class ImGuiInput final : public WindowInputListener {
   ImGuiInput(ImGuiDrawer& drawer, Window& window) : drawer_(drawer), window_(window) {}
 
   // Before it stops listening: no key or button stays down, and the mouse is let go.
-  void Reset();
+  void ResetInputState();
 
  private:
   void OnKeyDown(KeyEvent& event) override { SendKey(event.key_code, true); }

@@ -88,7 +88,7 @@ Presenter::PaintResult Presenter::PaintFromUIThread() {
   }
   if (connection_state_ != SurfaceConnectionState::kConnected) return PaintResult::kNotPresented;
   SetPaintRoute(PaintRoute::kUIThread);
-  vblank_waiter_->WaitBeforePaint();
+  vblank_waiter_->WaitForVBlankBeforeUIPaint();
   return PaintAndNoteResult(!ui_drawers_.empty());
 }
 

@@ -26,7 +26,7 @@ ComPtr<IDXGIOutput> FindDxgiOutputForMonitor(IDXGIFactory1& factory, HMONITOR mo
 }  // namespace
 
 VBlankWaiter::VBlankWaiter()
-    : thread_(thread::StartBackgroundThread("Overlay VBlank", [this] { CountBlanks(); })) {}
+    : thread_(thread::StartBackgroundThread("Overlay VBlank", [this] { VBlankWaiterThread(); })) {}
 
 VBlankWaiter::~VBlankWaiter() {
   const std::lock_guard lock(mutex_);
@@ -58,7 +58,7 @@ void VBlankWaiter::SkipNextWait() {
   skip_next_wait_ = true;
 }
 
-void VBlankWaiter::WaitBeforePaint() {
+void VBlankWaiter::WaitForVBlankBeforeUIPaint() {
   std::unique_lock lock(mutex_);
   if (!enabled_) return;
   const uint64_t blank_at_entry = blank_;
@@ -72,7 +72,7 @@ void VBlankWaiter::WaitBeforePaint() {
   }
 }
 
-void VBlankWaiter::CountBlanks() {
+void VBlankWaiter::VBlankWaiterThread() {
   std::unique_lock lock(mutex_);
   while (true) {
     wake_thread_.wait(lock, [this] { return shutdown_ || IsCountingLocked(); });

@@ -20,14 +20,14 @@ class VBlankWaiter {
   // The UI thread. Null: the window is on none, and nothing waits.
   void SetMonitor(HMONITOR monitor);
   void SetEnabled(bool enabled);
-  void WaitBeforePaint();
+  void WaitForVBlankBeforeUIPaint();
 
   // Any thread: the next paint has something new to show.
   void SkipNextWait();
 
  private:
   bool IsCountingLocked() const { return enabled_ && !shutdown_ && output_; }
-  void CountBlanks();
+  void VBlankWaiterThread();
 
   platform::ComPtr<IDXGIFactory1> factory_;
   uint64_t last_painted_blank_ = 0;

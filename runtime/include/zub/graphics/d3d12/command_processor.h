@@ -73,7 +73,6 @@ class D3D12CommandProcessor final : public CommandProcessor {
   D3D12RenderTargetCache& render_target_cache() const { return *render_target_cache_; }
   D3D12TextureCache& texture_cache() const { return *texture_cache_; }
   const SubmissionTimeline& timeline() const { return *timeline_; }
-  CommandRecorder& recorder() { return recorder_; }
 
   // Submissions and frames
 
@@ -103,31 +102,7 @@ class D3D12CommandProcessor final : public CommandProcessor {
 
   // Recording
 
-  DeferredCommandList& deferred_command_list() { return recorder_.list(); }
-
-  bool QueueTransitionBarrier(ID3D12Resource* resource, D3D12_RESOURCE_STATES before,
-                              D3D12_RESOURCE_STATES after,
-                              uint32_t subresource = D3D12_RESOURCE_BARRIER_ALL_SUBRESOURCES) {
-    return recorder_.QueueTransitionBarrier(resource, before, after, subresource);
-  }
-  void QueueAliasingBarrier(ID3D12Resource* before, ID3D12Resource* after) {
-    recorder_.QueueAliasingBarrier(before, after);
-  }
-  void QueueUavBarrier(ID3D12Resource* resource) { recorder_.QueueUavBarrier(resource); }
-  void FlushQueuedBarriers() { recorder_.FlushQueuedBarriers(); }
-
-  void BindInternalPipeline(ID3D12PipelineState* pipeline) {
-    recorder_.BindInternalPipeline(pipeline);
-  }
-  void BindInternalGraphicsRootSignature(ID3D12RootSignature* root_signature) {
-    recorder_.BindInternalGraphicsRootSignature(root_signature);
-  }
-  void ApplyViewport(const D3D12_VIEWPORT& viewport) { recorder_.ApplyViewport(viewport); }
-  void ApplyScissorRect(const D3D12_RECT& rectangle) { recorder_.ApplyScissorRect(rectangle); }
-  void ApplyStencilReference(uint32_t reference) { recorder_.ApplyStencilReference(reference); }
-  void ApplyPrimitiveTopology(D3D12_PRIMITIVE_TOPOLOGY topology) {
-    recorder_.ApplyPrimitiveTopology(topology);
-  }
+  CommandRecorder& recorder() { return recorder_; }
 
   // Labels for graphics debuggers, recorded only when these are wanted.
   void BeginDebugEvent(std::string_view text);
@@ -209,7 +184,10 @@ class D3D12CommandProcessor final : public CommandProcessor {
   bool SkipDraw(const Draw& draw, const char* reason);
   void ChooseShaders(Draw& draw);
   bool RecordDraw(Draw& draw);
+  bool UpdateRenderTargets(Draw& draw);
   void MarkNativeDraw(const Draw& draw);
+  bool BindState(Draw& draw, const std::atomic<ID3D12PipelineState*>& pipeline,
+                 ID3D12RootSignature* root_signature, Qx4HitchScope& stage);
   void ComputeViewportAndScissor(Draw& draw);
   void ApplyDynamicRasterState(const Draw& draw);
   bool UpdateBindings(const Draw& draw, ID3D12RootSignature* root_signature);

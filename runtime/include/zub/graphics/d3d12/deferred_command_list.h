@@ -98,15 +98,13 @@ class DeferredCommandList {
   void SetMarker(std::string_view text);
 
  private:
-  enum class Command : uint32_t;
-
   // The zeroed payload, which stays where it is until the next command.
-  void* AppendCommand(Command command, size_t payload_size);
-  template <class Payload, class Item = std::byte>
-  void Append(Command command, const Payload& payload, std::span<const Item> items = {});
-  void AppendText(Command command, std::string_view text);
+  void* AppendCommand(uint32_t number, size_t payload_size);
+  // The items follow the command, and then as many zero bytes.
+  template <class Command, class Item = std::byte>
+  void Append(const Command& command, std::span<const Item> items = {}, size_t zeros = 0);
 
-  // Records of one header word, {command, payload words}, and the payload.
+  // Records of one header word, {number, payload words}, and the payload.
   std::vector<uint64_t> stream_;
 };
 

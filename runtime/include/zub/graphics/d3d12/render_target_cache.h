@@ -23,9 +23,8 @@ class D3D12TextureCache;
 class D3D12RenderTargetCache final : public RenderTargetCache {
  public:
   D3D12RenderTargetCache(const RegisterFile& register_file, const memory::Memory& memory,
-                         TraceWriter& trace_writer, uint32_t draw_resolution_scale_x,
-                         uint32_t draw_resolution_scale_y, D3D12CommandProcessor& command_processor,
-                         bool bindless);
+                         TraceWriter& trace_writer, ResolutionScale scale,
+                         D3D12CommandProcessor& command_processor, bool bindless);
   ~D3D12RenderTargetCache() override;
 
   bool Initialize();

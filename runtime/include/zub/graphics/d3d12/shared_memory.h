@@ -8,6 +8,8 @@
 #include <vector>
 
 #include "platform/d3d12.h"
+#include "zub/graphics/d3d12/buffer_views.h"
+#include "zub/graphics/d3d12/tracked_resource.h"
 #include "zub/graphics/shared_memory.h"
 
 namespace zub::ui::d3d12 {
@@ -43,8 +45,11 @@ class D3D12SharedMemory final : public SharedMemory {
   // Queues a barrier, if one is needed; the caller flushes them.
   void TransitionBuffer(D3D12_RESOURCE_STATES state);
   // After work that wrote through an unordered view: the next such work waits for it.
-  void MarkUavWritesCommitNeeded();
-  void ClearUavWritesCommitNeeded() { uav_writes_commit_needed_ = false; }
+  void MarkUavWritesCommitNeeded() { buffer_.MarkUavWritten(); }
+  void ClearUavWritesCommitNeeded() { buffer_.ForgetUavWrites(); }
+
+  // With the barrier that it needs.
+  void CopyTo(ID3D12Resource* destination, uint64_t destination_offset, ByteRange range);
 
   // Views of the whole buffer. There are typed ones for elements of 4, 8 and 16 bytes.
   void CopyRawSrvDescriptor(D3D12_CPU_DESCRIPTOR_HANDLE destination);
@@ -59,32 +64,19 @@ class D3D12SharedMemory final : public SharedMemory {
   void ResetTraceDownload();
 
  private:
-  enum ViewDescriptor : uint32_t {
-    kRawSrv,
-    kTypedSrvs,  // by the size of their elements
-    kRawUav = kTypedSrvs + 3,
-    kTypedUavs,
-    kViewCount = kTypedUavs + 3,
-  };
-
   bool AllocateSparseHostGpuMemoryRange(uint32_t first_granule, uint32_t granule_count) override;
   bool UploadRanges(std::span<const PageRange> ranges) override;
 
   bool CreateBuffer();
-  bool CreateViews();
-  D3D12_CPU_DESCRIPTOR_HANDLE View(uint32_t index) const;
-  void CopyView(D3D12_CPU_DESCRIPTOR_HANDLE destination, uint32_t index);
+  void CopyView(D3D12_CPU_DESCRIPTOR_HANDLE destination, D3D12_CPU_DESCRIPTOR_HANDLE view);
 
   D3D12CommandProcessor& command_processor_;
   TraceWriter& trace_writer_;
 
   std::vector<platform::ComPtr<ID3D12Heap>> tile_heaps_;
-  platform::ComPtr<ID3D12Resource> buffer_;
+  TrackedResource buffer_;
   D3D12_GPU_VIRTUAL_ADDRESS buffer_gpu_address_ = 0;
-  D3D12_RESOURCE_STATES buffer_state_ = D3D12_RESOURCE_STATE_COPY_DEST;  // after the recorded work
-  bool uav_writes_commit_needed_ = false;
-
-  platform::ComPtr<ID3D12DescriptorHeap> view_heap_;
+  BufferViews views_;
   std::unique_ptr<ui::d3d12::D3D12UploadBufferPool> upload_pool_;
 
   std::vector<ByteRange> trace_download_ranges_;

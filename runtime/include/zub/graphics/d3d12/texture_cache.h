@@ -51,13 +51,13 @@ class D3D12TextureCache final : public TextureCache {
     uint64_t length;
   };
 
-  // False when the device needs a lower scale, which is left in the two.
-  static bool FitResolutionScaleToDevice(uint32_t& x, uint32_t& y,
+  // False when it has had to lower the scale.
+  static bool FitResolutionScaleToDevice(ResolutionScale& scale,
                                          const ui::d3d12::D3D12Provider& provider);
 
   D3D12TextureCache(const RegisterFile& registers, D3D12SharedMemory& shared_memory,
-                    uint32_t draw_resolution_scale_x, uint32_t draw_resolution_scale_y,
-                    D3D12CommandProcessor& command_processor, bool bindless_resources_used);
+                    ResolutionScale scale, D3D12CommandProcessor& command_processor,
+                    bool bindless_resources_used);
   ~D3D12TextureCache() override;
 
   bool Initialize();
@@ -138,7 +138,7 @@ class D3D12TextureCache final : public TextureCache {
   std::unique_ptr<TextureDescriptors> descriptors_;
 
   std::array<D3D12TextureBinding, kBindingCount> d3d12_bindings_;
-  std::array<uint8_t, 64> unsupported_features_{};  // by format
+  std::array<uint8_t, xenos::kTextureFormatCount> unsupported_features_{};  // by format
 };
 
 }  // namespace zub::graphics::d3d12

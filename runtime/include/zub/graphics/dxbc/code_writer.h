@@ -118,7 +118,6 @@ class DxbcCodeWriter {
   void EmitINe(Dest d, Src a, Src b) { EmitBinaryOp(Op::kINe, d, a, b); }
   void EmitILt(Dest d, Src a, Src b) { EmitBinaryOp(Op::kILt, d, a, b); }
   void EmitIShl(Dest d, Src a, Src b) { EmitBinaryOp(Op::kIShl, d, a, b); }
-  void EmitIShr(Dest d, Src a, Src b) { EmitBinaryOp(Op::kIShr, d, a, b); }
   void EmitIMad(Dest d, Src a, Src b, Src c) { EmitTernaryOp(Op::kIMad, d, a, b, c); }
 
   // Unsigned integers.

@@ -22,8 +22,11 @@ struct UploadSpace {
 
 class D3D12UploadBufferPool final : public GraphicsUploadBufferPool {
  public:
+  static constexpr uint64_t kUsualPageSize = 2 << 20;
+
   // The size is rounded up to 64 KiB.
-  D3D12UploadBufferPool(const D3D12Provider& provider, uint64_t page_size);
+  explicit D3D12UploadBufferPool(const D3D12Provider& provider,
+                                 uint64_t page_size = kUsualPageSize);
 
   // Fails for more than a page.
   UploadSpace AcquireUploadSpace(uint64_t submission, uint64_t size, uint64_t alignment);

@@ -6,10 +6,13 @@
 #include <cstddef>
 #include <cstdint>
 #include <iterator>
+#include <span>
+#include <string_view>
 #include <vector>
 
 #include "platform/d3d12.h"
 #include "zub/ui/d3d12/d3d12_provider.h"
+#include "zub/ui/paint_flow.h"
 
 namespace zub::ui::d3d12::util {
 
@@ -44,10 +47,36 @@ ComPtr<ID3D12Resource> CreateCommittedResource(ID3D12Device* device, D3D12_HEAP_
                                                const D3D12_RESOURCE_DESC& desc,
                                                D3D12_RESOURCE_STATES initial_state,
                                                const D3D12_CLEAR_VALUE* clear_value = nullptr);
+// In the GPU's memory. Nobody may read what it holds at first.
+ComPtr<ID3D12Resource> CreateGpuResource(const D3D12Provider& provider,
+                                         const D3D12_RESOURCE_DESC& desc,
+                                         D3D12_RESOURCE_STATES initial_state);
 ComPtr<ID3D12Resource> CreateUploadBuffer(const D3D12Provider& provider, uint64_t size);
 ComPtr<ID3D12Resource> CreateReadbackBuffer(const D3D12Provider& provider, uint64_t size);
-// The whole of an upload buffer.
+// The whole of an upload buffer, and of a readback buffer. It may stay mapped until it is released.
 uint8_t* MapForWriting(ID3D12Resource* buffer);
+const uint8_t* MapForReading(ID3D12Resource* buffer);
+
+// A buffer that shaders can write, with addresses and no memory; memory for it; and the step that
+// joins them on the queue. Sizes and offsets are whole tiles.
+ComPtr<ID3D12Resource> CreateReservedBuffer(const D3D12Provider& provider, uint64_t size,
+                                            D3D12_RESOURCE_STATES initial_state);
+ComPtr<ID3D12Heap> CreateTileHeap(const D3D12Provider& provider, uint64_t size);
+void MapTileHeap(const D3D12Provider& provider, ID3D12Resource* buffer, uint64_t offset,
+                 ID3D12Heap* heap, uint64_t size);
+
+PixelSize SizeOf(ID3D12Resource& texture);
+
+// How a buffer holds a texture's first subresource.
+struct CopyLayout {
+  D3D12_PLACED_SUBRESOURCE_FOOTPRINT footprint;
+  UINT rows;
+  UINT64 row_size;
+  UINT64 size;
+};
+CopyLayout CopyLayoutOf(ID3D12Device* device, ID3D12Resource& texture, uint64_t offset = 0);
+
+void SetObjectName(ID3D12Object& object, std::string_view name);
 
 constexpr D3D12_RESOURCE_BARRIER TransitionBarrier(ID3D12Resource* resource,
                                                    D3D12_RESOURCE_STATES before,
@@ -112,6 +141,17 @@ struct RootParameter {
   uint32_t count;
 };
 
+constexpr D3D12_STATIC_SAMPLER_DESC LinearClampSampler(D3D12_SHADER_VISIBILITY visibility) {
+  return {.Filter = D3D12_FILTER_MIN_MAG_MIP_LINEAR,
+          .AddressU = D3D12_TEXTURE_ADDRESS_MODE_CLAMP,
+          .AddressV = D3D12_TEXTURE_ADDRESS_MODE_CLAMP,
+          .AddressW = D3D12_TEXTURE_ADDRESS_MODE_CLAMP,
+          .MaxAnisotropy = 1,
+          .ComparisonFunc = D3D12_COMPARISON_FUNC_NEVER,
+          .BorderColor = D3D12_STATIC_BORDER_COLOR_OPAQUE_BLACK,
+          .ShaderVisibility = visibility};
+}
+
 struct RootSignatureOptions {
   D3D12_SHADER_VISIBILITY visibility = D3D12_SHADER_VISIBILITY_ALL;  // of every parameter
   D3D12_ROOT_SIGNATURE_FLAGS flags = D3D12_ROOT_SIGNATURE_FLAG_NONE;
@@ -124,6 +164,17 @@ ComPtr<ID3D12RootSignature> MakeRootSignature(const D3D12Provider& provider,
                                               const RootSignatureOptions& options = {});
 ComPtr<ID3D12RootSignature> CreateRootSignature(const D3D12Provider& provider,
                                                 const D3D12_ROOT_SIGNATURE_DESC& desc);
+
+constexpr D3D12_SHADER_BYTECODE Bytecode(const auto& shader) {
+  return {std::data(shader), std::span(shader).size_bytes()};
+}
+
+// Filled triangles, of one sample, without tests or blending. The caller adds the targets.
+D3D12_GRAPHICS_PIPELINE_STATE_DESC PlainPipelineDesc(ID3D12RootSignature* root_signature,
+                                                     std::span<const uint32_t> vertex_shader,
+                                                     std::span<const uint32_t> pixel_shader);
+ComPtr<ID3D12PipelineState> MakeGraphicsPipelineState(
+    ID3D12Device* device, const D3D12_GRAPHICS_PIPELINE_STATE_DESC& desc);
 ComPtr<ID3D12PipelineState> MakeComputePipelineState(ID3D12Device* device, const void* shader,
                                                      size_t shader_size,
                                                      ID3D12RootSignature* root_signature);
@@ -133,6 +184,10 @@ ComPtr<ID3D12PipelineState> MakeComputePipelineState(ID3D12Device* device, const
 ComPtr<ID3D12DescriptorHeap> CreateDescriptorHeap(ID3D12Device* device,
                                                   D3D12_DESCRIPTOR_HEAP_TYPE type, uint32_t count,
                                                   D3D12_DESCRIPTOR_HEAP_FLAGS flags);
+
+// From a heap that shaders do not see.
+void CopyView(ID3D12Device* device, D3D12_CPU_DESCRIPTOR_HANDLE destination,
+              D3D12_CPU_DESCRIPTOR_HANDLE view);
 
 // Sizes and offsets are bytes, in multiples of 4.
 void WriteRawBufferSrv(ID3D12Device* device, D3D12_CPU_DESCRIPTOR_HANDLE handle,

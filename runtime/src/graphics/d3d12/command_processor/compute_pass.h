@@ -5,8 +5,10 @@
 #include <cstdint>
 #include <initializer_list>
 #include <span>
+#include <string_view>
 
 #include "platform/d3d12.h"
+#include "zub/core/bits.h"
 
 namespace zub::graphics::d3d12 {
 
@@ -14,17 +16,17 @@ class CommandRecorder;
 
 struct ComputePass {
   bool Initialize(ID3D12Device* device, platform::ComPtr<ID3D12RootSignature> signature,
-                  std::span<const uint32_t> shader);
+                  std::span<const uint32_t> shader, std::string_view name = {});
 
   // Flushes the queued barriers first.
-  void Dispatch(CommandRecorder& recorder, std::initializer_list<uint32_t> constants,
+  void Dispatch(CommandRecorder& recorder, std::span<const uint32_t> constants,
                 std::initializer_list<D3D12_GPU_DESCRIPTOR_HANDLE> views, uint32_t groups_x,
                 uint32_t groups_y) const;
   // With a thread for each pixel, in groups of 16 x 8.
-  void DispatchPixels(CommandRecorder& recorder, std::initializer_list<uint32_t> constants,
+  void DispatchPixels(CommandRecorder& recorder, std::span<const uint32_t> constants,
                       std::initializer_list<D3D12_GPU_DESCRIPTOR_HANDLE> views, uint32_t width,
                       uint32_t height) const {
-    Dispatch(recorder, constants, views, (width + 15) / 16, (height + 7) / 8);
+    Dispatch(recorder, constants, views, DivideRoundingUp(width, 16), DivideRoundingUp(height, 8));
   }
 
   platform::ComPtr<ID3D12RootSignature> root_signature;

@@ -38,8 +38,8 @@ bool Require(bool succeeded, std::string_view part) {
 
 ResolutionScale ChooseResolutionScale(const ui::d3d12::D3D12Provider& provider) {
   ResolutionScale scale;
-  const bool is_as_asked = TextureCache::ReadDrawResolutionScaleFlags(scale.x, scale.y);
-  if (!D3D12TextureCache::FitResolutionScaleToDevice(scale.x, scale.y, provider) || !is_as_asked) {
+  const bool is_as_asked = TextureCache::ReadDrawResolutionScaleFlags(scale);
+  if (!D3D12TextureCache::FitResolutionScaleToDevice(scale, provider) || !is_as_asked) {
     ZUB_WARN(Gpu,
              "The requested draw resolution scale is not supported by the device or the emulator, "
              "reducing to {}x{}",
@@ -99,7 +99,7 @@ bool D3D12CommandProcessor::SetupMemories() {
   shared_memory_ = std::make_unique<D3D12SharedMemory>(*this, memory_, trace_writer_);
   if (!Require(shared_memory_->Initialize(), "shared memory")) return false;
   render_target_cache_ = std::make_unique<D3D12RenderTargetCache>(
-      register_file_, memory_, trace_writer_, scale.x, scale.y, *this, bindless_);
+      register_file_, memory_, trace_writer_, scale, *this, bindless_);
   if (!Require(render_target_cache_->Initialize(), "the render target cache")) return false;
   edram_is_rov_ = render_target_cache_->RenderTargetPathInUse() == RenderTargetPath::kRov;
   if (bindless_) WriteSystemViews();
@@ -114,8 +114,8 @@ bool D3D12CommandProcessor::SetupDrawing() {
   if (!Require(primitive_processor_->CreateResources(), "the geometric primitive processor"))
     return false;
   const ResolutionScale scale = render_target_cache_->draw_resolution_scale();
-  texture_cache_ = std::make_unique<D3D12TextureCache>(register_file_, *shared_memory_, scale.x,
-                                                       scale.y, *this, bindless_);
+  texture_cache_ =
+      std::make_unique<D3D12TextureCache>(register_file_, *shared_memory_, scale, *this, bindless_);
   if (!Require(texture_cache_->Initialize(), "the texture cache")) return false;
 
   pipeline_cache_ = std::make_unique<PipelineCache>(*this, *root_signatures_);
@@ -126,7 +126,7 @@ bool D3D12CommandProcessor::SetupDrawing() {
   return true;
 }
 
-// All but those of the gamma ramps, which the guest output has.
+// The guest output writes those of the gamma ramps, and the texture cache the null textures.
 void D3D12CommandProcessor::WriteSystemViews() {
   using enum SystemView;
   ID3D12Device* device = provider_.GetDevice();
@@ -134,18 +134,6 @@ void D3D12CommandProcessor::WriteSystemViews() {
 
   ui::d3d12::util::WriteRawBufferSrv(device, place(kNullRawSrv), nullptr, 0);
   ui::d3d12::util::WriteRawBufferUav(device, place(kNullRawUav), nullptr, 0);
-  constexpr UINT kZero = D3D12_SHADER_COMPONENT_MAPPING_FORCE_VALUE_0;
-  constexpr UINT kZeros = D3D12_ENCODE_SHADER_4_COMPONENT_MAPPING(kZero, kZero, kZero, kZero);
-  constexpr DXGI_FORMAT kFormat = DXGI_FORMAT_R8G8B8A8_UNORM;
-  D3D12_SHADER_RESOURCE_VIEW_DESC view = {kFormat, D3D12_SRV_DIMENSION_TEXTURE2DARRAY, kZeros};
-  view.Texture2DArray = {.MipLevels = 1, .ArraySize = 1};
-  device->CreateShaderResourceView(nullptr, &view, place(kNullTexture2DArray));
-  view.ViewDimension = D3D12_SRV_DIMENSION_TEXTURE3D;
-  view.Texture3D = {.MipLevels = 1};
-  device->CreateShaderResourceView(nullptr, &view, place(kNullTexture3D));
-  view.ViewDimension = D3D12_SRV_DIMENSION_TEXTURECUBE;
-  view.TextureCube = {.MipLevels = 1};
-  device->CreateShaderResourceView(nullptr, &view, place(kNullTextureCube));
 
   shared_memory_->CopyRawSrvDescriptor(place(kSharedMemoryRawSrv));
   shared_memory_->CopyRawUavDescriptor(place(kSharedMemoryRawUav));

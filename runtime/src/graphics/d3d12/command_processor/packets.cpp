@@ -23,16 +23,9 @@
 #include "zub/graphics/d3d12/texture_cache.h"
 #include "zub/graphics/graphics_system.h"
 #include "zub/ui/d3d12/d3d12_presenter.h"
+#include "zub/ui/d3d12/d3d12_util.h"
 
 namespace zub::graphics::d3d12 {
-namespace {
-
-Swap::Size SizeOf(ID3D12Resource& texture) {
-  const D3D12_RESOURCE_DESC desc = texture.GetDesc();
-  return {static_cast<uint32_t>(desc.Width), desc.Height};
-}
-
-}  // namespace
 
 void D3D12CommandProcessor::WriteRegister(uint32_t index, uint32_t value) {
   CommandProcessor::WriteRegister(index, value);
@@ -61,9 +54,10 @@ bool D3D12CommandProcessor::OnConstantsWritten(uint32_t first_index, size_t coun
 
   if (lie_in(reg::SHADER_CONSTANT_000_X, kFloatRegisterCount)) {
     constant_buffers_->OnFloatConstantsWritten(first / 4, last / 4);
-  } else if (lie_in(reg::SHADER_CONSTANT_FETCH_00_0, kFetchRegisterCount)) {
+  } else if (lie_in(reg::SHADER_CONSTANT_FETCH_00_0, xenos::kFetchRegisterCount)) {
     constant_buffers_->OnFetchConstantsWritten();
-    texture_cache_->OnFetchConstantsWritten(first / 6, last / 6);
+    texture_cache_->OnFetchConstantsWritten(first / xenos::kTextureFetchConstantWords,
+                                            last / xenos::kTextureFetchConstantWords);
     residency_->ForgetVertexBuffers(first / 2, last / 2);
   } else if (lie_in(reg::SHADER_CONSTANT_BOOL_000_031, kBoolLoopRegisterCount)) {
     constant_buffers_->OnBoolLoopConstantsWritten();
@@ -162,7 +156,7 @@ void D3D12CommandProcessor::Present(Swap& swap) {
   if (!RequestSwapTexture(swap)) return;
   if (swap.is_probed) probes_->LogSwap(swap);
 
-  const Swap::Size size = SizeOf(*swap.texture);
+  const ui::PixelSize size = ui::d3d12::util::SizeOf(*swap.texture);
   swap.output_size = {
       ComputeOutputExtent(size.width, swap.packet_size.width, swap.unscaled_size.width),
       ComputeOutputExtent(size.height, swap.packet_size.height, swap.unscaled_size.height)};
@@ -187,9 +181,8 @@ bool D3D12CommandProcessor::RequestSwapTexture(Swap& swap) {
   const Qx4HitchScope stage("D3D12.IssueSwap.RequestSwapTexture", frame_current(), swap.index);
   const auto texture = texture_cache_->RequestSwapTexture();
   if (!texture) {
-    ZUB_ERROR(
-        Gpu, "IssueSwap: RequestSwapTexture failed - fetch0: {:08X}",
-        fmt::join(std::span(register_file_.data() + reg::SHADER_CONSTANT_FETCH_00_0, 6), " "));
+    ZUB_ERROR(Gpu, "IssueSwap: RequestSwapTexture failed - fetch0: {:08X}",
+              fmt::join(register_file_.GetTextureFetchConstant(0).words(), " "));
     return false;
   }
   swap.texture = texture->resource;

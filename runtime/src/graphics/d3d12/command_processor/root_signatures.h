@@ -4,7 +4,6 @@
 // for each combination of counts of textures and samplers.
 #pragma once
 
-#include <array>
 #include <cstdint>
 #include <mutex>
 #include <unordered_map>

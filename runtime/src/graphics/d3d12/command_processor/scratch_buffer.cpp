@@ -18,12 +18,11 @@ ID3D12Resource* ScratchBuffer::Request(uint32_t size, D3D12_RESOURCE_STATES stat
   if (size == 0 || in_use_) return nullptr;
 
   if (size <= size_) {
-    processor_.QueueTransitionBarrier(buffer_.Get(), state_, state);
+    processor_.recorder().QueueTransitionBarrier(buffer_.Get(), state_, state);
   } else {
     const uint64_t new_size = RoundUp(size, kSizeStep);
-    const auto& provider = processor_.provider();
-    auto buffer = util::CreateCommittedResource(
-        provider.GetDevice(), D3D12_HEAP_TYPE_DEFAULT, provider.GetNonZeroedHeapFlag(),
+    auto buffer = util::CreateGpuResource(
+        processor_.provider(),
         util::BufferDesc(new_size, D3D12_RESOURCE_FLAG_ALLOW_UNORDERED_ACCESS), state);
     if (!buffer) {
       ZUB_ERROR(Gpu, "Failed to create a {} MB scratch GPU buffer", new_size >> 20);

@@ -12,6 +12,7 @@
 #include "zub/core/log.h"
 #include "zub/graphics/command_processor.h"
 #include "zub/graphics/d3d12/flags.h"
+#include "zub/graphics/title_scene.h"
 
 namespace zub::graphics::d3d12 {
 namespace {
@@ -168,7 +169,7 @@ ProbeTexture FrameProbes::DescribeTexture(uint32_t slot) const {
           fetch.size_2d.width_minus_1 + 1u,
           fetch.size_2d.height_minus_1 + 1u,
           static_cast<uint32_t>(fetch.format),
-          std::bit_cast<std::array<uint32_t, 6>>(fetch)};
+          fetch.words()};
 }
 
 FrameProbeColorDraw FrameProbes::DescribeColorDraw(const Draw& draw) const {
@@ -215,10 +216,10 @@ void FrameProbes::CountColorDraw(const Draw& draw) {
       DescribeColorDraw(draw);
 }
 
-// The title puts its scene together in 1024 x 600 pixels, with depth and without alpha.
 void FrameProbes::LogCompositeTarget(const Draw& draw) {
-  if (draw.render_targets.mask != 0b11 || draw.color_mask != 0b111 || draw.viewport.width != 1024 ||
-      draw.viewport.height != 600 || !composite_draws_.Next()) {
+  if (draw.render_targets.mask != 0b11 || draw.color_mask != title_scene::kCompositeColorMask ||
+      draw.viewport.width != title_scene::kWidth || draw.viewport.height != title_scene::kHeight ||
+      !composite_draws_.Next()) {
     return;
   }
   const auto surface = regs_.Get<reg::SurfaceInfo>();
@@ -259,7 +260,7 @@ void FrameProbes::CountResolve(bool succeeded, uint32_t address, uint32_t length
       length == kFrontBufferLength && (address == kFrontBufferA || address == kFrontBufferB);
 }
 
-void FrameProbes::LogResolveReadbackSamples(uint32_t address, std::span<const uint32_t> words) {
+void FrameProbes::Qx4LogResolveReadbackSamples(uint32_t address, std::span<const uint32_t> words) {
   constexpr uint64_t kDrawsOfAScene = 1000;  // menus have fewer
   const auto* target = std::ranges::find(kTitleTargets, address & xenos::kPhysicalAddressMask,
                                          &TitleTarget::address);

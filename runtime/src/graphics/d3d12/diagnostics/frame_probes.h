@@ -24,7 +24,7 @@ struct ProbeTexture {
   uint32_t width;
   uint32_t height;
   uint32_t format;
-  std::array<uint32_t, 6> words;
+  xenos::TextureFetchConstant::Words words;
 };
 
 struct FrameProbeColorDraw {
@@ -109,7 +109,7 @@ class FrameProbes {
 
   void CountResolve(bool succeeded, uint32_t address, uint32_t length);
   // Of what a resolve hands back to the guest.
-  void LogResolveReadbackSamples(uint32_t address, std::span<const uint32_t> words);
+  void Qx4LogResolveReadbackSamples(uint32_t address, std::span<const uint32_t> words);
 
   // The swap's index.
   uint64_t CountSwap() { return ++swaps_; }

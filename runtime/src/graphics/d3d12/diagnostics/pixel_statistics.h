@@ -4,6 +4,10 @@
 #include <algorithm>
 #include <array>
 #include <cstdint>
+#include <string>
+
+#include "platform/d3d12.h"
+#include "zub/ui/paint_flow.h"
 
 namespace zub::graphics::d3d12 {
 
@@ -40,5 +44,9 @@ struct PixelStatistics {
   uint64_t first_index = 0;
   uint32_t first = 0;
 };
+
+// The end of a probe's line, about the top left `size` of a picture that was read back.
+std::string DescribePixels(const uint8_t* rows, const D3D12_SUBRESOURCE_FOOTPRINT& layout,
+                           ui::PixelSize size);
 
 }  // namespace zub::graphics::d3d12

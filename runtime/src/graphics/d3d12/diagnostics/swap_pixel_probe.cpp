@@ -1,6 +1,5 @@
 #include "diagnostics/swap_pixel_probe.h"
 
-#include <cstring>
 #include <optional>
 
 #include "diagnostics/hitch_log.h"
@@ -17,74 +16,52 @@ namespace util = ui::d3d12::util;
 
 struct Readback {
   const char* name;
-  D3D12_RESOURCE_DESC texture;
-  D3D12_PLACED_SUBRESOURCE_FOOTPRINT layout{};
-  uint64_t size = 0;
-  platform::ComPtr<ID3D12Resource> buffer{};
+  D3D12_SUBRESOURCE_FOOTPRINT layout;
+  platform::ComPtr<ID3D12Resource> buffer;
 };
 
 std::optional<Readback> RecordReadback(D3D12CommandProcessor& processor, uint64_t swap_index,
                                        const char* name, ID3D12Resource* texture,
                                        D3D12_RESOURCE_STATES resting_state) {
-  Readback readback{name, texture->GetDesc()};
-  const D3D12_RESOURCE_DESC& desc = readback.texture;
+  const D3D12_RESOURCE_DESC desc = texture->GetDesc();
   if (desc.Dimension != D3D12_RESOURCE_DIMENSION_TEXTURE2D || desc.SampleDesc.Count > 1) {
     return std::nullopt;
   }
-  UINT rows = 0;
-  UINT64 row_size = 0;
-  processor.provider().GetDevice()->GetCopyableFootprints(&desc, 0, 1, 0, &readback.layout, &rows,
-                                                          &row_size, &readback.size);
+  const auto [footprint, rows, row_size, size] =
+      util::CopyLayoutOf(processor.provider().GetDevice(), *texture);
   // Pixels are read as words, which smaller ones and blocks would not fill.
   if (rows == 0 || rows < desc.Height || row_size < desc.Width * sizeof(uint32_t)) {
     return std::nullopt;
   }
-  readback.buffer = util::CreateReadbackBuffer(processor.provider(), readback.size);
+  const Readback readback{name, footprint.Footprint,
+                          util::CreateReadbackBuffer(processor.provider(), size)};
   if (!readback.buffer) {
     ZUB_WARN(Gpu, "[QX4 swap-pixels] IssueSwap #{} {} readback allocation failed", swap_index,
              name);
     return std::nullopt;
   }
 
-  processor.QueueTransitionBarrier(texture, resting_state, D3D12_RESOURCE_STATE_COPY_SOURCE);
-  processor.FlushQueuedBarriers();
-  processor.deferred_command_list().CopyTexture(
-      util::FootprintLocation(readback.buffer.Get(), readback.layout),
-      util::SubresourceLocation(texture, 0));
-  processor.QueueTransitionBarrier(texture, D3D12_RESOURCE_STATE_COPY_SOURCE, resting_state);
+  processor.recorder().QueueTransitionBarrier(texture, resting_state,
+                                              D3D12_RESOURCE_STATE_COPY_SOURCE);
+  processor.recorder().FlushQueuedBarriers();
+  processor.recorder().list().CopyTexture(util::FootprintLocation(readback.buffer.Get(), footprint),
+                                          util::SubresourceLocation(texture, 0));
+  processor.recorder().QueueTransitionBarrier(texture, D3D12_RESOURCE_STATE_COPY_SOURCE,
+                                              resting_state);
   processor.ReleaseAfterCurrentSubmission(readback.buffer.Get());
   return readback;
 }
 
 void LogPixels(uint64_t swap_index, const Readback& readback) {
-  const D3D12_RANGE read = {0, readback.size}, written = {};
-  void* mapping = nullptr;
-  if (FAILED(readback.buffer->Map(0, &read, &mapping))) {
+  const uint8_t* const rows = util::MapForReading(readback.buffer.Get());
+  if (!rows) {
     ZUB_WARN(Gpu, "[QX4 swap-pixels] IssueSwap #{} {} map failed", swap_index, readback.name);
     return;
   }
-  const uint64_t width = readback.texture.Width, height = readback.texture.Height;
-  const uint32_t pitch = readback.layout.Footprint.RowPitch;
-  const auto at = [&](uint64_t x, uint64_t y) {
-    return static_cast<const uint32_t*>(mapping)[y * pitch / sizeof(uint32_t) + x];
-  };
-
-  const DXGI_FORMAT format = readback.texture.Format;
-  PixelStatistics pixels(
-      format == DXGI_FORMAT_R10G10B10A2_UNORM || format == DXGI_FORMAT_R10G10B10A2_TYPELESS ? 10
-                                                                                            : 8);
-  for (uint64_t y = 0; y < height; ++y) {
-    for (uint64_t x = 0; x < width; ++x) pixels.Add(at(x, y));
-  }
-  ZUB_WARN(Gpu,
-           "[QX4 swap-pixels] IssueSwap #{} {} fmt={} size={}x{} row_pitch={} color_nonzero={}/{} "
-           "rgb_gt8={} rgb_gt32={} rgb_gt64={} min=0x{:08X} max=0x{:08X} center=0x{:08X} "
-           "q1=0x{:08X} q3=0x{:08X} first=({}, {}) 0x{:08X}",
-           swap_index, readback.name, +format, width, height, pitch, pixels.nonzero, pixels.count,
-           pixels.brighter[0], pixels.brighter[1], pixels.brighter[2], pixels.min, pixels.max,
-           at(width / 2, height / 2), at(width / 4, height / 4), at(3 * width / 4, 3 * height / 4),
-           pixels.first_index % width, pixels.first_index / width, pixels.first);
-  readback.buffer->Unmap(0, &written);
+  const D3D12_SUBRESOURCE_FOOTPRINT& layout = readback.layout;
+  ZUB_WARN(Gpu, "[QX4 swap-pixels] IssueSwap #{} {} fmt={} size={}x{} {}", swap_index,
+           readback.name, +layout.Format, layout.Width, layout.Height,
+           DescribePixels(rows, layout, {layout.Width, layout.Height}));
 }
 
 }  // namespace
@@ -97,7 +74,7 @@ void EndFrameWithPixelProbe(D3D12CommandProcessor& processor, const Swap& swap,
 
   Qx4HitchScope stage("D3D12.IssueSwap.ReadbackSubmitBarriers", processor.frame_current(),
                       swap.index);
-  processor.FlushQueuedBarriers();
+  processor.recorder().FlushQueuedBarriers();
   stage.Next("D3D12.IssueSwap.ReadbackEndSubmission");
   processor.EndSubmission(true);
   stage.End();

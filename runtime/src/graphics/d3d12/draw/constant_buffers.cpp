@@ -10,14 +10,13 @@
 namespace zub::graphics::d3d12 {
 namespace {
 
-constexpr uint64_t kPageSize = 2 << 20;
 constexpr size_t kFloatConstantSize = 4 * sizeof(float);
 
 }  // namespace
 
 ConstantBuffers::ConstantBuffers(const ui::d3d12::D3D12Provider& provider,
                                  const SubmissionTimeline& timeline, const RegisterFile& regs)
-    : timeline_(timeline), regs_(regs), pool_(provider, kPageSize) {}
+    : timeline_(timeline), regs_(regs), pool_(provider) {}
 
 void ConstantBuffers::OnFrameBegin() {
   addresses_ = {};
@@ -46,7 +45,7 @@ bool ConstantBuffers::Update(const Draw& draw) {
         UploadRegisters(reg::SHADER_CONSTANT_BOOL_000_031, kBoolLoopRegisterCount);
   }
   if (!addresses_.fetch) {
-    addresses_.fetch = UploadRegisters(reg::SHADER_CONSTANT_FETCH_00_0, kFetchRegisterCount);
+    addresses_.fetch = UploadRegisters(reg::SHADER_CONSTANT_FETCH_00_0, xenos::kFetchRegisterCount);
   }
   return addresses_.system && addresses_.bool_loop && addresses_.fetch &&
          UpdateFloats(0, draw.vertex_shader) && UpdateFloats(1, draw.pixel_shader);

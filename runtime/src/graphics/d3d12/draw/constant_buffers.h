@@ -21,7 +21,6 @@ struct Draw;
 
 inline constexpr uint32_t kFloatConstantsPerStage = xenos::kFloatConstantCount / 2;
 inline constexpr uint32_t kFloatRegisterCount = xenos::kFloatConstantCount * 4;
-inline constexpr uint32_t kFetchRegisterCount = xenos::kTextureFetchConstantCount * 6;
 inline constexpr uint32_t kBoolLoopRegisterCount =
     xenos::kBoolConstantCount / 32 + xenos::kLoopConstantCount;
 

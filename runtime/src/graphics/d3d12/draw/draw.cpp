@@ -29,8 +29,6 @@ namespace {
 using xenos::PrimitiveType;
 using IndexBufferSource = PrimitiveProcessor::IndexBufferSource;
 
-constexpr uint32_t kTextureFetchWords = sizeof(xenos::TextureFetchConstant) / sizeof(uint32_t);
-
 D3D12_PRIMITIVE_TOPOLOGY PlainTopology(PrimitiveType type) {
   switch (type) {
     case PrimitiveType::kPointList:
@@ -133,20 +131,7 @@ bool D3D12CommandProcessor::RecordDraw(Draw& draw) {
     return SkipDraw(draw, "host draw vertex count is zero");
 
   stage.Next("D3D12.IssueDraw.RenderTargetUpdate");
-  draw.depth_control = draw_util::GetEffectiveDepthControl(register_file_);
-  if (draw.pixel_shader) {
-    draw.color_mask =
-        draw_util::GetEffectiveColorMask(register_file_, draw.pixel_shader->writes_color_targets());
-  }
-  workarounds_->DisableSceneCompositeDepth(draw);
-  if (!render_target_cache_->Update(draw.can_rasterize, draw.depth_control, draw.color_mask,
-                                    *draw.vertex_shader)) {
-    return DropDraw(draw, "render target cache update failed");
-  }
-  if (!edram_is_rov_) {
-    draw.render_targets.mask =
-        render_target_cache_->GetBoundHostRenderTargets(&draw.render_targets.formats);
-  }
+  if (!UpdateRenderTargets(draw)) return DropDraw(draw, "render target cache update failed");
 
   stage.Next("D3D12.IssueDraw.ShaderTranslation");
   const PipelineCache::Translations translations = pipeline_cache_->FindTranslations(draw);
@@ -159,31 +144,8 @@ bool D3D12CommandProcessor::RecordDraw(Draw& draw) {
   }
   if (debug_markers_ && pipeline->description.is_native) MarkNativeDraw(draw);
 
-  stage.Next("D3D12.IssueDraw.RequestTextures");
-  draw.used_texture_mask = draw.vertex_shader->used_texture_mask() |
-                           (draw.pixel_shader ? draw.pixel_shader->used_texture_mask() : 0);
-  const bool is_bypassed = workarounds_->BypassBlackComposite(draw);
-  if (is_bypassed) OnConstantsWritten(reg::SHADER_CONSTANT_FETCH_00_0, kTextureFetchWords);
-  texture_cache_->RequestTextures(draw.used_texture_mask);
-  // Only now, since loading textures takes pipelines of its own.
-  recorder_.BindGuestPipeline(pipeline->state);
-
-  stage.Next("D3D12.IssueDraw.ViewportState");
-  ComputeViewportAndScissor(draw);
-  ApplyDynamicRasterState(draw);
-
-  stage.Next("D3D12.IssueDraw.SystemConstants");
-  UpdateSystemConstantValues(register_file_, draw, workarounds_->GetColorControl(draw),
-                             *render_target_cache_, *texture_cache_,
-                             constant_buffers_->system_constants());
-
-  stage.Next("D3D12.IssueDraw.UpdateBindings");
-  const bool is_bound = UpdateBindings(draw, pipeline->root_signature);
-  if (is_bypassed) {
-    workarounds_->UndoBypass();
-    OnConstantsWritten(reg::SHADER_CONSTANT_FETCH_00_0, kTextureFetchWords);
-  }
-  if (!is_bound) return DropDraw(draw, "UpdateBindings failed");
+  if (!BindState(draw, pipeline->state, pipeline->root_signature, stage))
+    return DropDraw(draw, "UpdateBindings failed");
 
   stage.Next("D3D12.IssueDraw.VertexResidency");
   if (const char* failure = residency_->RequestVertexBuffers(*draw.vertex_shader))
@@ -205,6 +167,24 @@ bool D3D12CommandProcessor::RecordDraw(Draw& draw) {
   return true;
 }
 
+bool D3D12CommandProcessor::UpdateRenderTargets(Draw& draw) {
+  draw.depth_control = draw_util::GetEffectiveDepthControl(register_file_);
+  if (draw.pixel_shader) {
+    draw.color_mask =
+        draw_util::GetEffectiveColorMask(register_file_, draw.pixel_shader->writes_color_targets());
+  }
+  workarounds_->DisableSceneCompositeDepth(draw);
+  if (!render_target_cache_->Update(draw.can_rasterize, draw.depth_control, draw.color_mask,
+                                    *draw.vertex_shader)) {
+    return false;
+  }
+  if (!edram_is_rov_) {
+    draw.render_targets.mask =
+        render_target_cache_->GetBoundHostRenderTargets(&draw.render_targets.formats);
+  }
+  return true;
+}
+
 void D3D12CommandProcessor::MarkNativeDraw(const Draw& draw) {
   const reg::DepthControl depth = draw.depth_control;
   const char* name = !draw.pixel_shader ? "DEPTHPREPASS" : depth.depth_test_enable ? "3D" : "2D";
@@ -213,12 +193,41 @@ void D3D12CommandProcessor::MarkNativeDraw(const Draw& draw) {
                                 depth.depth_test_enable, depth.depth_write_enable));
 }
 
+bool D3D12CommandProcessor::BindState(Draw& draw, const std::atomic<ID3D12PipelineState*>& pipeline,
+                                      ID3D12RootSignature* root_signature, Qx4HitchScope& stage) {
+  stage.Next("D3D12.IssueDraw.RequestTextures");
+  draw.used_texture_mask = draw.vertex_shader->used_texture_mask() |
+                           (draw.pixel_shader ? draw.pixel_shader->used_texture_mask() : 0);
+  const bool is_bypassed = workarounds_->BypassBlackComposite(draw);
+  if (is_bypassed)
+    OnConstantsWritten(reg::SHADER_CONSTANT_FETCH_00_0, xenos::kTextureFetchConstantWords);
+  texture_cache_->RequestTextures(draw.used_texture_mask);
+  // Only now, since loading textures takes pipelines of its own.
+  recorder_.BindGuestPipeline(pipeline);
+
+  stage.Next("D3D12.IssueDraw.ViewportState");
+  ComputeViewportAndScissor(draw);
+  ApplyDynamicRasterState(draw);
+
+  stage.Next("D3D12.IssueDraw.SystemConstants");
+  UpdateSystemConstantValues(register_file_, draw, workarounds_->GetColorControl(draw),
+                             *render_target_cache_, *texture_cache_,
+                             constant_buffers_->system_constants());
+
+  stage.Next("D3D12.IssueDraw.UpdateBindings");
+  const bool is_bound = UpdateBindings(draw, root_signature);
+  if (is_bypassed) {
+    workarounds_->UndoBypass();
+    OnConstantsWritten(reg::SHADER_CONSTANT_FETCH_00_0, xenos::kTextureFetchConstantWords);
+  }
+  return is_bound;
+}
+
 void D3D12CommandProcessor::ComputeViewportAndScissor(Draw& draw) {
   const ResolutionScale scale = texture_cache_->draw_resolution_scale();
   draw.viewport = viewport_cache_->Get(
       register_file_,
-      {.resolution_scale_x = scale.x,
-       .resolution_scale_y = scale.y,
+      {.scale = scale,
        .negate_y = true,
        .x_limit = D3D12_VIEWPORT_BOUNDS_MAX,
        .y_limit = D3D12_VIEWPORT_BOUNDS_MAX,
@@ -325,9 +334,7 @@ const char* D3D12CommandProcessor::RecordDrawCommand(const Draw& draw, Qx4HitchS
 ID3D12Resource* D3D12CommandProcessor::CopyIndicesToScratch(uint32_t guest_address, uint32_t size) {
   ID3D12Resource* scratch = RequestScratchGPUBuffer(size, D3D12_RESOURCE_STATE_COPY_DEST);
   if (!scratch) return nullptr;
-  shared_memory_->TransitionBuffer(D3D12_RESOURCE_STATE_COPY_SOURCE);
-  recorder_.FlushQueuedBarriers();
-  recorder_.list().CopyBufferRegion(scratch, 0, shared_memory_->buffer(), guest_address, size);
+  shared_memory_->CopyTo(scratch, 0, {guest_address, size});
   recorder_.QueueTransitionBarrier(scratch, D3D12_RESOURCE_STATE_COPY_DEST,
                                    D3D12_RESOURCE_STATE_INDEX_BUFFER);
   return scratch;

@@ -95,7 +95,7 @@ bool UpdateQx4NativeBindings(D3D12CommandProcessor& processor, DescriptorHeaps& 
   const auto vertex_floats = constants.UploadRegisters(reg::SHADER_CONSTANT_000_X, kStageRegisters);
   const auto pixel_floats = constants.UploadRegisters(reg::SHADER_CONSTANT_256_X, kStageRegisters);
   const auto fetch =
-      constants.UploadRegisters(reg::SHADER_CONSTANT_FETCH_00_0, kFetchRegisterCount);
+      constants.UploadRegisters(reg::SHADER_CONSTANT_FETCH_00_0, xenos::kFetchRegisterCount);
   const auto native = constants.Upload(&block, sizeof block);
   if (!vertex_floats || !pixel_floats || !fetch || !native) return false;
 

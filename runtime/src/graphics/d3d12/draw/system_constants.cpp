@@ -4,6 +4,7 @@
 #include <bit>
 
 #include "draw/draw.h"
+#include "zub/core/bits.h"
 #include "zub/graphics/d3d12/render_target_cache.h"
 #include "zub/graphics/d3d12/texture_cache.h"
 
@@ -49,7 +50,7 @@ void UpdateVertices(const RegisterFile& regs, const Draw& draw, SystemConstants&
 
   const auto clip = regs.Get<reg::ClipControl>();
   auto slot = constants.yv_user_clip_planes.begin();
-  for (uint32_t planes = clip.clip_disable ? 0 : clip.user_planes; planes; planes &= planes - 1) {
+  for (uint32_t planes = clip.enabled_user_planes(); planes; planes &= planes - 1) {
     const uint32_t first = reg::PA_CL_UCP_0_X + 4 * std::countr_zero(planes);
     *slot++ = {regs.Get<float>(first), regs.Get<float>(first + 1), regs.Get<float>(first + 2),
                regs.Get<float>(first + 3)};
@@ -58,7 +59,7 @@ void UpdateVertices(const RegisterFile& regs, const Draw& draw, SystemConstants&
 
 void UpdatePoints(const RegisterFile& regs, const Draw& draw, ResolutionScale scale,
                   SystemConstants& constants) {
-  if (regs.Get<reg::DrawInitiator>().primitive_type != xenos::PrimitiveType::kPointList) return;
+  if (!draw_util::IsPrimitivePoint(regs)) return;
   const auto limits = regs.Get<reg::PointMinMax>();
   const auto size = regs.Get<reg::PointSize>();
   constants.yv_point_vertex_diameter_min = limits.min_size / 8.0f;
@@ -83,8 +84,7 @@ void UpdateTextures(const Draw& draw, const D3D12TextureCache& textures,
 void UpdateColorOutput(const RegisterFile& regs, reg::ColorControl control, bool is_ordered_path,
                        SystemConstants& constants) {
   const xenos::MsaaSamples samples = regs.Get<reg::SurfaceInfo>().msaa_samples;
-  constants.yv_sample_count_log2 = {samples >= xenos::MsaaSamples::k4X,
-                                    samples >= xenos::MsaaSamples::k2X};
+  constants.yv_sample_count_log2 = {SampleColumnsLog2(samples), SampleRowsLog2(samples)};
   constants.yv_alpha_test_reference = regs.Get<float>(reg::RB_ALPHA_REF);
   constants.yv_alpha_to_mask =
       FlagIf(control.alpha_to_mask_enable, 0x100 | control.alpha_to_mask_offsets);
@@ -169,13 +169,11 @@ void UpdateEdramDepthStencil(const RegisterFile& regs, const Draw& draw,
 
 void UpdateEdram(const RegisterFile& regs, const Draw& draw, reg::ColorControl color_control,
                  ResolutionScale scale, SystemConstants& constants) {
-  using xenos::kEdramTileWidthSamples;
   const uint32_t tile_dwords =
-      kEdramTileWidthSamples * xenos::kEdramTileHeightSamples * scale.x * scale.y;
+      xenos::kEdramTileWidthSamples * xenos::kEdramTileHeightSamples * scale.area();
   const auto surface = regs.Get<reg::SurfaceInfo>();
-  const uint32_t pitch_samples = surface.pitch << (surface.msaa_samples >= xenos::MsaaSamples::k4X);
   constants.yv_edram_32bpp_tile_pitch_dwords_scaled =
-      (pitch_samples + kEdramTileWidthSamples - 1) / kEdramTileWidthSamples * tile_dwords;
+      DivideRoundingUp(surface.pitch, TileWidthPixels(surface.msaa_samples)) * tile_dwords;
   constants.yv_edram_depth_base_dwords_scaled = regs.Get<reg::DepthInfo>().base_tile * tile_dwords;
 
   UpdateEdramPolygonOffset(regs, draw, scale, constants);

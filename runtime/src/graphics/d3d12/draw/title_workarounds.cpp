@@ -5,14 +5,10 @@
 #include "draw/draw.h"
 #include "zub/core/log.h"
 #include "zub/graphics/d3d12/flags.h"
+#include "zub/graphics/title_scene.h"
 
 namespace zub::graphics::d3d12 {
 namespace {
-
-// The target in which the title puts its scene together.
-constexpr uint32_t kCompositePitch = 1040;
-constexpr uint32_t kCompositeBaseTile = 98;
-constexpr uint32_t kRgbMask = 0b111;
 
 constexpr uint64_t kFinalCompositeShader = 0xA3B77B5C4D9E1E4A;
 constexpr uint32_t kBlackPictureAddress = 0x1F938000;
@@ -24,7 +20,9 @@ constexpr uint32_t kSceneFetchConstant[] = {0x88004802, 0x1F6D8097, 0x004AE3FF,
 bool TitleWorkarounds::SuppressesResolve() {
   // Targets that nothing was drawn into would overwrite what the title's renderer has written back.
   const bool would_overwrite =
-      FLAGS(qx4_skip_reference_raster) && cvar::GetFlagBool("qx4_d3d9_resolve_writeback");
+      FLAGS(qx4_skip_reference_raster) && title_writes_resolves_back_.Get([] {
+        return cvar::GetFlagBool("qx4_d3d9_resolve_writeback");
+      });
   if (!FLAGS(qx4_suppress_reference_resolve) && !would_overwrite) return false;
   if (suppressed_resolves_++ % 10'000 == 0) {
     ZUB_INFO(Gpu, "qx4_d3d9: reference RESOLVE suppressed (owned by D3D9): {} so far",
@@ -51,16 +49,10 @@ void TitleWorkarounds::LogFetchSequence(const Draw& draw) {
            regs_.GetTextureFetchConstant(1).base_address());
 }
 
-bool TitleWorkarounds::DrawsSceneComposite(const Draw& draw) const {
-  const reg::ColorInfo color = regs_.GetColorInfo(0);
-  return regs_.Get<reg::SurfaceInfo>().pitch == kCompositePitch &&
-         (draw.color_mask & kRgbMask) == kRgbMask && color.base_tile == kCompositeBaseTile &&
-         !color.base_bit_11;
-}
-
 void TitleWorkarounds::DisableSceneCompositeDepth(Draw& draw) {
   reg::DepthControl& control = draw.depth_control;
-  if (!FLAGS(qx4_disable_scene_composite_depth) || !DrawsSceneComposite(draw) ||
+  if (!FLAGS(qx4_disable_scene_composite_depth) ||
+      !title_scene::DrawsComposite(regs_, draw.color_mask) ||
       !(control.stencil_enable || control.depth_test_enable)) {
     return;
   }
@@ -68,7 +60,7 @@ void TitleWorkarounds::DisableSceneCompositeDepth(Draw& draw) {
     ZUB_WARN(Gpu,
              "[QX4 disable-composite-depth] count={} call={} surface_pitch={} color0=0x{:08X} "
              "depth_raw=0x{:08X} depth_norm=0x{:08X}",
-             depth_disabled_.count(), draw.index, kCompositePitch, regs_[reg::RB_COLOR_INFO],
+             depth_disabled_.count(), draw.index, title_scene::kPitch, regs_[reg::RB_COLOR_INFO],
              regs_[reg::RB_DEPTHCONTROL], reg::ToWord(control));
   }
   control.stencil_enable = control.depth_test_enable = control.depth_write_enable = false;
@@ -76,7 +68,8 @@ void TitleWorkarounds::DisableSceneCompositeDepth(Draw& draw) {
 
 reg::ColorControl TitleWorkarounds::GetColorControl(const Draw& draw) {
   auto control = regs_.Get<reg::ColorControl>();
-  if (!FLAGS(qx4_disable_scene_composite_alpha_test) || !DrawsSceneComposite(draw) ||
+  if (!FLAGS(qx4_disable_scene_composite_alpha_test) ||
+      !title_scene::DrawsComposite(regs_, draw.color_mask) ||
       !(control.alpha_test_enable || control.alpha_to_mask_enable)) {
     return control;
   }

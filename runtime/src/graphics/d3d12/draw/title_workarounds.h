@@ -2,9 +2,9 @@
 // is black, and stepping aside for its own renderer.
 #pragma once
 
-#include <array>
 #include <cstdint>
 
+#include "zub/core/flag_memo.h"
 #include "zub/core/log_limits.h"
 #include "zub/graphics/register_file.h"
 
@@ -31,13 +31,10 @@ class TitleWorkarounds {
   void UndoBypass();
 
  private:
-  using FetchWords = std::array<uint32_t, 6>;
-
-  bool DrawsSceneComposite(const Draw& draw) const;
-
   RegisterFile& regs_;
-  FetchWords bypassed_fetch_{};
+  xenos::TextureFetchConstant::Words bypassed_fetch_{};
 
+  cvar::FlagMemo<bool> title_writes_resolves_back_;
   uint64_t suppressed_resolves_ = 0;
   uint64_t skipped_draws_ = 0;
   uint64_t logged_fetches_ = 0;

@@ -29,9 +29,9 @@ constexpr RampLayout LayoutOf(GammaRampKind kind) {
 
 bool GammaRampBuffer::Initialize() {
   const auto& provider = processor_.provider();
-  buffer_ = util::CreateCommittedResource(provider.GetDevice(), D3D12_HEAP_TYPE_DEFAULT,
-                                          provider.GetNonZeroedHeapFlag(),
-                                          util::BufferDesc(sizeof(GammaRamps)), state_);
+  constexpr D3D12_RESOURCE_STATES kFirstState = D3D12_RESOURCE_STATE_COPY_DEST;
+  buffer_ = {util::CreateGpuResource(provider, util::BufferDesc(sizeof(GammaRamps)), kFirstState),
+             kFirstState};
   if (!buffer_) {
     ZUB_ERROR(Gpu, "Failed to create the gamma ramp buffer");
     return false;
@@ -57,9 +57,9 @@ void GammaRampBuffer::Upload(GammaRampKind kind, const GammaRamps& ramps) {
   std::memcpy(upload_mapping_ + upload_offset,
               reinterpret_cast<const uint8_t*>(&ramps) + ramp.offset, ramp.size);
   QueueTransition(D3D12_RESOURCE_STATE_COPY_DEST);
-  processor_.FlushQueuedBarriers();
-  processor_.deferred_command_list().CopyBufferRegion(
-      buffer_.Get(), ramp.offset, upload_buffer_.Get(), upload_offset, ramp.size);
+  processor_.recorder().FlushQueuedBarriers();
+  processor_.recorder().list().CopyBufferRegion(buffer_.Get(), ramp.offset, upload_buffer_.Get(),
+                                                upload_offset, ramp.size);
   up_to_date_[static_cast<size_t>(kind)] = true;
 }
 
@@ -70,7 +70,7 @@ void GammaRampBuffer::WriteView(GammaRampKind kind, D3D12_CPU_DESCRIPTOR_HANDLE 
 }
 
 void GammaRampBuffer::QueueTransition(D3D12_RESOURCE_STATES state) {
-  processor_.QueueTransitionBarrier(buffer_.Get(), std::exchange(state_, state), state);
+  buffer_.UseAs(state, processor_.recorder());
 }
 
 }  // namespace zub::graphics::d3d12

@@ -5,6 +5,7 @@
 #include <cstdint>
 
 #include "platform/d3d12.h"
+#include "zub/graphics/d3d12/tracked_resource.h"
 #include "zub/graphics/gamma_ramps.h"
 
 namespace zub::graphics::d3d12 {
@@ -29,8 +30,7 @@ class GammaRampBuffer {
 
  private:
   D3D12CommandProcessor& processor_;
-  platform::ComPtr<ID3D12Resource> buffer_;  // one GammaRamps
-  D3D12_RESOURCE_STATES state_ = D3D12_RESOURCE_STATE_COPY_DEST;
+  TrackedResource buffer_;                          // one GammaRamps
   platform::ComPtr<ID3D12Resource> upload_buffer_;  // one for each frame in flight
   uint8_t* upload_mapping_ = nullptr;
   std::array<bool, 2> up_to_date_{};

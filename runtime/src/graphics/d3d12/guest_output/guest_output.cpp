@@ -76,14 +76,8 @@ bool GuestOutput::InitializeGammaPasses() {
 }
 
 bool GuestOutput::InitializeFxaaPasses() {
-  static constexpr D3D12_STATIC_SAMPLER_DESC kLinearClamp = {
-      .Filter = D3D12_FILTER_MIN_MAG_MIP_LINEAR,
-      .AddressU = D3D12_TEXTURE_ADDRESS_MODE_CLAMP,
-      .AddressV = D3D12_TEXTURE_ADDRESS_MODE_CLAMP,
-      .AddressW = D3D12_TEXTURE_ADDRESS_MODE_CLAMP,
-      .MaxAnisotropy = 1,
-      .ComparisonFunc = D3D12_COMPARISON_FUNC_NEVER,
-      .BorderColor = D3D12_STATIC_BORDER_COLOR_OPAQUE_BLACK};
+  static constexpr D3D12_STATIC_SAMPLER_DESC kLinearClamp =
+      util::LinearClampSampler(D3D12_SHADER_VISIBILITY_ALL);
   const auto& provider = processor_.provider();
   const auto signature = util::MakeRootSignature(
       provider, {RootParameter::Constants(0, 4), RootParameter::Uav(0), RootParameter::Srv(0)},
@@ -145,15 +139,14 @@ GuestOutput::Result GuestOutput::Refresh(const Swap& swap, ID3D12Resource* outpu
   return {.is_filled = true, .is_8bpc = gamma == GammaRampKind::kTable && !use_fxaa};
 }
 
-bool GuestOutput::EnsureFxaaTexture(Swap::Size size) {
+bool GuestOutput::EnsureFxaaTexture(ui::PixelSize size) {
   if (fxaa_texture_ && fxaa_texture_size_ == size) return true;
   processor_.ReleaseAfterCurrentSubmission(fxaa_texture_.Get());
-  const auto& provider = processor_.provider();
-  fxaa_texture_ = util::CreateCommittedResource(
-      provider.GetDevice(), D3D12_HEAP_TYPE_DEFAULT, provider.GetNonZeroedHeapFlag(),
-      util::Texture2DDesc(kFxaaTextureFormat, size.width, size.height,
-                          D3D12_RESOURCE_FLAG_ALLOW_UNORDERED_ACCESS),
-      kFxaaTextureState);
+  fxaa_texture_ =
+      util::CreateGpuResource(processor_.provider(),
+                              util::Texture2DDesc(kFxaaTextureFormat, size.width, size.height,
+                                                  D3D12_RESOURCE_FLAG_ALLOW_UNORDERED_ACCESS),
+                              kFxaaTextureState);
   fxaa_texture_size_ = size;
   if (!fxaa_texture_) ZUB_ERROR(Gpu, "Failed to create the FXAA input texture");
   return static_cast<bool>(fxaa_texture_);
@@ -190,14 +183,14 @@ void GuestOutput::ApplyGamma(const Swap& swap, ID3D12Resource* output, GammaRamp
                           use_fxaa ? kFxaaTextureFormat : kGuestOutputFormat);
   device->CreateShaderResourceView(swap.texture, &swap.view, descriptors.gamma_source.cpu);
 
-  processor_.QueueTransitionBarrier(destination, resting_state, kWrittenState);
+  processor_.recorder().QueueTransitionBarrier(destination, resting_state, kWrittenState);
   gamma_ramp_.QueueTransition(D3D12_RESOURCE_STATE_NON_PIXEL_SHADER_RESOURCE);
   const auto [width, height] = swap.output_size;
   gamma_passes_[static_cast<size_t>(gamma)][use_fxaa].DispatchPixels(
-      processor_.recorder(), {width, height},
+      processor_.recorder(), std::array{width, height},
       {descriptors.gamma_destination.gpu, descriptors.gamma_source.gpu, descriptors.gamma_ramp.gpu},
       width, height);
-  processor_.QueueTransitionBarrier(destination, kWrittenState, resting_state);
+  processor_.recorder().QueueTransitionBarrier(destination, kWrittenState, resting_state);
 }
 
 void GuestOutput::ApplyFxaa(const Swap& swap, ID3D12Resource* output, SwapPostEffect effect,
@@ -207,22 +200,22 @@ void GuestOutput::ApplyFxaa(const Swap& swap, ID3D12Resource* output, SwapPostEf
   util::WriteTexture2DSrv(device, descriptors.fxaa_source.cpu, fxaa_texture_.Get(),
                           kFxaaTextureFormat);
 
-  processor_.QueueTransitionBarrier(output, kGuestOutputState, kWrittenState);
+  processor_.recorder().QueueTransitionBarrier(output, kGuestOutputState, kWrittenState);
   const auto [width, height] = swap.output_size;
   const ComputePass& pass = effect == SwapPostEffect::kFxaaExtreme ? fxaa_extreme_ : fxaa_;
-  pass.DispatchPixels(processor_.recorder(),
-                      {width, height, std::bit_cast<uint32_t>(1.0f / width),
-                       std::bit_cast<uint32_t>(1.0f / height)},
+  const uint32_t constants[] = {width, height, std::bit_cast<uint32_t>(1.0f / width),
+                                std::bit_cast<uint32_t>(1.0f / height)};
+  pass.DispatchPixels(processor_.recorder(), constants,
                       {descriptors.fxaa_destination.gpu, descriptors.fxaa_source.gpu}, width,
                       height);
-  processor_.QueueTransitionBarrier(output, kWrittenState, kGuestOutputState);
+  processor_.recorder().QueueTransitionBarrier(output, kWrittenState, kGuestOutputState);
 }
 
 void GuestOutput::EndFrame(const Swap& swap, ID3D12Resource* output) {
   if (swap.is_probed) return EndFrameWithPixelProbe(processor_, swap, output);
   Qx4HitchScope stage("D3D12.IssueSwap.FinalSubmitBarriers", processor_.frame_current(),
                       swap.index);
-  processor_.FlushQueuedBarriers();
+  processor_.recorder().FlushQueuedBarriers();
   stage.Next("D3D12.IssueSwap.FinalEndSubmission");
   processor_.EndSubmission(true);
 }

@@ -52,7 +52,7 @@ class GuestOutput {
 
   bool InitializeGammaPasses();
   bool InitializeFxaaPasses();
-  bool EnsureFxaaTexture(Swap::Size size);
+  bool EnsureFxaaTexture(ui::PixelSize size);
   std::optional<Descriptors> AllocateDescriptors(const Swap& swap, GammaRampKind gamma,
                                                  bool use_fxaa);
   void ApplyGamma(const Swap& swap, ID3D12Resource* output, GammaRampKind gamma, bool use_fxaa,
@@ -69,7 +69,7 @@ class GuestOutput {
   ComputePass fxaa_;
   ComputePass fxaa_extreme_;
   platform::ComPtr<ID3D12Resource> fxaa_texture_;  // between the two passes
-  Swap::Size fxaa_texture_size_;
+  ui::PixelSize fxaa_texture_size_;
   Once unscaled_source_warning_;
 };
 

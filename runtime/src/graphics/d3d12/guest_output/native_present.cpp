@@ -1,5 +1,6 @@
 #include "guest_output/native_present.h"
 
+#include <array>
 #include <string>
 #include <string_view>
 
@@ -36,7 +37,7 @@ Mode ReadMode() {
   return Mode::kAuto;
 }
 
-bool Covers(const D3D12_RESOURCE_DESC& texture, Swap::Size size) {
+bool Covers(const D3D12_RESOURCE_DESC& texture, ui::PixelSize size) {
   return texture.Dimension == D3D12_RESOURCE_DIMENSION_TEXTURE2D && texture.SampleDesc.Count == 1 &&
          texture.Width >= size.width && texture.Height >= size.height;
 }
@@ -71,19 +72,26 @@ bool NativePresent::TryPresent(const Swap& swap, ID3D12Resource* output, GammaRa
                                bool use_fxaa) {
   const Mode mode = mode_.Get(ReadMode);
   if (mode == Mode::kOff) return false;
-  const bool logs = FLAGS(qx4_native_present_log);
-  const auto [width, height] = swap.output_size;
   if (!FLAGS(qx4_native_present_bypass_gamma)) {
-    if (logs && gamma_passes_.Next()) {
-      ZUB_INFO(Gpu,
-               "[QX4 native-present] gamma-preserving path #{} mode={} native_descriptors={} "
-               "fxaa={} gamma={} guest={}x{}",
-               gamma_passes_.count(), NameOf(mode), FLAGS(qx4_native_present_gamma_descriptors),
-               use_fxaa, NameOf(gamma), width, height);
-    }
+    LogGammaPass(swap, mode, gamma, use_fxaa);
     return false;
   }
 
+  return TryCopy(swap, output, mode, use_fxaa);
+}
+
+void NativePresent::LogGammaPass(const Swap& swap, Mode mode, GammaRampKind gamma, bool use_fxaa) {
+  if (!FLAGS(qx4_native_present_log) || !gamma_passes_.Next()) return;
+  ZUB_INFO(Gpu,
+           "[QX4 native-present] gamma-preserving path #{} mode={} native_descriptors={} "
+           "fxaa={} gamma={} guest={}x{}",
+           gamma_passes_.count(), NameOf(mode), FLAGS(qx4_native_present_gamma_descriptors),
+           use_fxaa, NameOf(gamma), swap.output_size.width, swap.output_size.height);
+}
+
+bool NativePresent::TryCopy(const Swap& swap, ID3D12Resource* output, Mode mode, bool use_fxaa) {
+  const bool logs = FLAGS(qx4_native_present_log);
+  const auto [width, height] = swap.output_size;
   const D3D12_RESOURCE_DESC from = swap.texture->GetDesc(), to = output->GetDesc();
   const uint32_t swizzle = swap.view.Shader4ComponentMapping;
   const bool is_swizzle_default = swizzle == D3D12_DEFAULT_SHADER_4_COMPONENT_MAPPING;
@@ -187,7 +195,8 @@ void NativePresent::CopyWithShader(const Swap& swap, ID3D12Resource* output,
 
   stage.Next("D3D12.IssueSwap.NativePresentShaderDispatch");
   const auto [width, height] = swap.output_size;
-  copy_.DispatchPixels(recorder, {width, height}, {destination.gpu, source.gpu}, width, height);
+  copy_.DispatchPixels(recorder, std::array{width, height}, {destination.gpu, source.gpu}, width,
+                       height);
 
   stage.Next("D3D12.IssueSwap.NativePresentBarrierAfter");
   recorder.QueueTransitionBarrier(output, D3D12_RESOURCE_STATE_UNORDERED_ACCESS, kGuestOutputState);

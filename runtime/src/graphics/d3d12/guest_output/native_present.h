@@ -35,6 +35,8 @@ class NativePresent {
  private:
   using Counter = LogCounter<16, 300>;
 
+  void LogGammaPass(const Swap& swap, Mode mode, GammaRampKind gamma, bool use_fxaa);
+  bool TryCopy(const Swap& swap, ID3D12Resource* output, Mode mode, bool use_fxaa);
   std::optional<DescriptorRun> AllocateDescriptors(uint32_t count);
   void CopyDirectly(const Swap& swap, ID3D12Resource* output);
   void CopyWithShader(const Swap& swap, ID3D12Resource* output, DescriptorRun descriptors);

@@ -6,29 +6,23 @@
 
 #include "platform/d3d12.h"
 #include "zub/graphics/xenos.h"
+#include "zub/ui/d3d12/d3d12_presenter.h"
 
 namespace zub::graphics::d3d12 {
 
 struct Swap {
-  struct Size {
-    uint32_t width = 0;
-    uint32_t height = 0;
-
-    bool operator==(const Size&) const = default;
-  };
-
   uint64_t index = 0;
   bool is_probed = false;
   uint32_t packet_address = 0;
-  Size packet_size;
+  ui::PixelSize packet_size;
 
   // The front buffer, which rests as a resource of non-pixel shaders.
   ID3D12Resource* texture = nullptr;
   D3D12_SHADER_RESOURCE_VIEW_DESC view{};
   xenos::TextureFormat format{};
-  Size unscaled_size;
+  ui::PixelSize unscaled_size;
 
-  Size output_size;
+  ui::PixelSize output_size;
 };
 
 // The width or height that the packet asks for, in the texture's pixels, which may be scaled. Any
@@ -44,9 +38,9 @@ constexpr uint32_t ComputeOutputExtent(uint32_t texture, uint32_t packet, uint32
 }
 
 // The presenter's image.
-inline constexpr DXGI_FORMAT kGuestOutputFormat = DXGI_FORMAT_R10G10B10A2_UNORM;
+inline constexpr DXGI_FORMAT kGuestOutputFormat = ui::d3d12::D3D12Presenter::kGuestOutputFormat;
 inline constexpr D3D12_RESOURCE_STATES kGuestOutputState =
-    D3D12_RESOURCE_STATE_PIXEL_SHADER_RESOURCE;
+    ui::d3d12::D3D12Presenter::kGuestOutputState;
 inline constexpr D3D12_RESOURCE_STATES kSwapTextureState =
     D3D12_RESOURCE_STATE_NON_PIXEL_SHADER_RESOURCE;
 

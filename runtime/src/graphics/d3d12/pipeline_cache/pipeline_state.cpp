@@ -18,17 +18,15 @@
 #include "shaders/tessellation_adaptive_vs.h"
 #include "shaders/tessellation_indexed_vs.h"
 #include "zub/core/log.h"
-#include "zub/core/text.h"
 #include "zub/graphics/d3d12/render_target_cache.h"
+#include "zub/ui/d3d12/d3d12_util.h"
 
 namespace zub::graphics::d3d12 {
 namespace {
 
+namespace util = ui::d3d12::util;
+using util::Bytecode;
 using StateDesc = D3D12_GRAPHICS_PIPELINE_STATE_DESC;
-
-D3D12_SHADER_BYTECODE Code(const auto& code) {
-  return {std::data(code), std::span(code).size_bytes()};
-}
 
 // The guest's numbers are one less.
 D3D12_COMPARISON_FUNC ToHost(xenos::CompareFunction function) {
@@ -86,22 +84,22 @@ bool SetVertexStages(const PipelineRuntimeDescription& runtime, StateDesc& state
   } else if (description.strip_cut == StripCut::kFFFFFFFF) {
     state.IBStripCutValue = D3D12_INDEX_BUFFER_STRIP_CUT_VALUE_0xFFFFFFFF;
   }
-  state.GS = Code(runtime.geometry_shader);
+  state.GS = Bytecode(runtime.geometry_shader);
 
   const uint32_t mode = description.topology_or_tessellation;
   if (description.is_tessellated()) {
     const bool is_adaptive = mode == static_cast<uint32_t>(xenos::TessellationMode::kAdaptive);
     state.PrimitiveTopologyType = D3D12_PRIMITIVE_TOPOLOGY_TYPE_PATCH;
-    state.VS = is_adaptive ? Code(tessellation_adaptive_vs) : Code(tessellation_indexed_vs);
-    state.HS = Code(ChooseHullShader(mode, description.host_vertex_shader_kind()));
-    state.DS = Code(runtime.vertex_shader);
+    state.VS = is_adaptive ? Bytecode(tessellation_adaptive_vs) : Bytecode(tessellation_indexed_vs);
+    state.HS = Bytecode(ChooseHullShader(mode, description.host_vertex_shader_kind()));
+    state.DS = Bytecode(runtime.vertex_shader);
     return state.HS.BytecodeLength != 0;
   }
   static constexpr D3D12_PRIMITIVE_TOPOLOGY_TYPE kTopologies[4] = {
       D3D12_PRIMITIVE_TOPOLOGY_TYPE_POINT, D3D12_PRIMITIVE_TOPOLOGY_TYPE_LINE,
       D3D12_PRIMITIVE_TOPOLOGY_TYPE_TRIANGLE, D3D12_PRIMITIVE_TOPOLOGY_TYPE_UNDEFINED};
   state.PrimitiveTopologyType = kTopologies[mode];
-  state.VS = Code(runtime.vertex_shader);
+  state.VS = Bytecode(runtime.vertex_shader);
   return description.host_vertex_shader_kind() == HostVertexShaderKind::kVertex &&
          state.PrimitiveTopologyType != D3D12_PRIMITIVE_TOPOLOGY_TYPE_UNDEFINED;
 }
@@ -132,7 +130,8 @@ void SetDepthStencil(const PipelineDescription& description, const RenderTargetS
     tests.DepthFunc = ToHost(description.depth_function);
     if (!description.pixel_shader_hash && settings.depth_float24_convert_in_ps &&
         description.depth_format == xenos::DepthRenderTargetFormat::kD24FS8) {
-      state.PS = settings.depth_float24_round ? Code(float24_round_ps) : Code(float24_truncate_ps);
+      state.PS =
+          settings.depth_float24_round ? Bytecode(float24_round_ps) : Bytecode(float24_truncate_ps);
     }
   }
   if (description.stencil_enable) {
@@ -199,7 +198,7 @@ platform::ComPtr<ID3D12PipelineState> CreateD3D12Pipeline(
   ZUB_DEBUG(Gpu, "Creating graphics pipeline with {}", name);
 
   StateDesc state = {.pRootSignature = runtime.root_signature,
-                     .PS = Code(runtime.pixel_shader),
+                     .PS = Bytecode(runtime.pixel_shader),
                      .SampleMask = UINT32_MAX,
                      .RasterizerState = DescribeRasterizer(
                          description, render_target_cache.draw_resolution_scale()),
@@ -213,13 +212,12 @@ platform::ComPtr<ID3D12PipelineState> CreateD3D12Pipeline(
     state.DepthStencilState = {};
   }
 
-  platform::ComPtr<ID3D12PipelineState> pipeline;
-  if (FAILED(device->CreateGraphicsPipelineState(
-          &state, IID_PPV_ARGS(pipeline.ReleaseAndGetAddressOf())))) {
+  auto pipeline = util::MakeGraphicsPipelineState(device, state);
+  if (!pipeline) {
     ZUB_ERROR(Gpu, "Failed to create graphics pipeline with {}", name);
     return nullptr;
   }
-  pipeline->SetName(Utf8ToUtf16(name).c_str());
+  util::SetObjectName(*pipeline, name);
   return pipeline;
 }
 

@@ -61,8 +61,7 @@ ShaderCompiler::ShaderCompiler(const ui::d3d12::D3D12Provider& provider,
           .rov_edram = render_target_cache.RenderTargetPathInUse() == RenderTargetPath::kRov,
           .pwl_gamma_in_shader = !render_target_cache.settings().gamma_as_unorm16,
           .native_2x_msaa = render_target_cache.settings().msaa_2x_native,
-          .resolution_scale_x = render_target_cache.draw_resolution_scale_x(),
-          .resolution_scale_y = render_target_cache.draw_resolution_scale_y(),
+          .scale = render_target_cache.draw_resolution_scale(),
           .force_source_map = provider.GetGraphicsAnalysis() != nullptr},
       own_tools_(MakeTools()) {
   if (!FLAGS(d3d12_dxbc_disasm_dxilconv)) return;

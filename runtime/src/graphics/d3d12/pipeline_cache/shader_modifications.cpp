@@ -10,15 +10,9 @@
 namespace zub::graphics::d3d12 {
 namespace {
 
-constexpr uint32_t kInterpolatorCount = 16;
-
 uint32_t DynamicRegisterCount(const Shader& shader, uint32_t last_register) {
   if (!shader.uses_register_dynamic_addressing()) return 0;
   return std::max(shader.register_static_address_bound(), last_register + 1);
-}
-
-bool DrawsPoints(const RegisterFile& regs) {
-  return regs.Get<reg::DrawInitiator>().primitive_type == xenos::PrimitiveType::kPointList;
 }
 
 uint32_t CentroidInterpolators(const RegisterFile& regs) {
@@ -59,12 +53,12 @@ uint64_t ComputeVertexShaderModification(const RegisterFile& regs, const Draw& d
       DynamicRegisterCount(shader, regs.Get<reg::ProgramControl>().vertex_last_register),
       draw.primitives.host_vertex_shader_kind));
   const auto clip = regs.Get<reg::ClipControl>();
-  const uint32_t planes = clip.clip_disable ? 0 : clip.user_planes;
+  const uint32_t planes = clip.enabled_user_planes();
   bits.vertex.interpolator_mask = interpolator_mask;
   bits.vertex.user_clip_plane_count = std::popcount(planes);
   bits.vertex.user_clip_plane_cull = planes && clip.user_planes_cull_only;
   bits.vertex.vertex_kill_cull = shader.writes_kill_vertex() && !clip.vertex_kill_or;
-  bits.vertex.output_point_size = shader.writes_point_size() && DrawsPoints(regs);
+  bits.vertex.output_point_size = shader.writes_point_size() && draw_util::IsPrimitivePoint(regs);
   bits.vertex.point_clip_mode = clip.point_user_plane_mode;
   return bits.value;
 }
@@ -77,10 +71,10 @@ uint64_t ComputePixelShaderModification(const RegisterFile& regs, const Draw& dr
       *draw.pixel_shader, regs.Get<reg::ProgramControl>().pixel_last_register)));
   bits.pixel.interpolator_mask = interpolator_mask;
   bits.pixel.centroid_mask = interpolator_mask & CentroidInterpolators(regs);
-  if (param_gen_interpolator < kInterpolatorCount) {
+  if (param_gen_interpolator < kUcodeInterpolatorCount) {
     bits.pixel.param_gen_enable = true;
     bits.pixel.param_gen_register = param_gen_interpolator;
-    bits.pixel.param_gen_point = DrawsPoints(regs);
+    bits.pixel.param_gen_point = draw_util::IsPrimitivePoint(regs);
   }
   bits.pixel.depth_stencil_mode = mode;
   return bits.value;

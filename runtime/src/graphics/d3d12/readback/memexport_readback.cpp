@@ -62,13 +62,9 @@ bool MemexportReadback::RequestReadbackBuffer(uint32_t size) {
 }
 
 void MemexportReadback::Copy(Ranges ranges, const ReadbackBuffer& buffer) {
-  D3D12SharedMemory& shared_memory = processor_.shared_memory();
-  shared_memory.TransitionBuffer(D3D12_RESOURCE_STATE_COPY_SOURCE);
-  processor_.FlushQueuedBarriers();
   uint64_t offset = 0;
   for (const auto& [base, size] : ranges) {
-    processor_.deferred_command_list().CopyBufferRegion(buffer.resource.Get(), offset,
-                                                        shared_memory.buffer(), base * 4, size);
+    processor_.shared_memory().CopyTo(buffer.resource.Get(), offset, {base * 4, size});
     offset += size;
   }
 }

@@ -114,14 +114,14 @@ bool OcclusionQueries::BeginGuestOcclusionQuery(uint32_t address) {
   }
   if (!processor_.BeginSubmission(true)) return false;
   active_ = {address, std::exchange(next_index_, (next_index_ + 1) % kQueryCount)};
-  processor_.deferred_command_list().BeginQuery(heap_.Get(), kType, active_->index);
+  processor_.recorder().list().BeginQuery(heap_.Get(), kType, active_->index);
   return true;
 }
 
 bool OcclusionQueries::EndGuestOcclusionQuery(uint32_t address) {
   const uint32_t index = std::exchange(active_, std::nullopt)->index;
   if (!processor_.BeginSubmission(true)) return false;
-  DeferredCommandList& list = processor_.deferred_command_list();
+  DeferredCommandList& list = processor_.recorder().list();
   list.EndQuery(heap_.Get(), kType, index);
   list.ResolveQueryData(heap_.Get(), kType, index, 1, results_.resource.Get(),
                         index * sizeof(uint64_t));
@@ -149,7 +149,7 @@ pm4::SampleCounts OcclusionQueries::Total() const {
 
 void OcclusionQueries::AbandonActiveQuery() {
   if (const auto query = std::exchange(active_, std::nullopt)) {
-    processor_.deferred_command_list().EndQuery(heap_.Get(), kType, query->index);
+    processor_.recorder().list().EndQuery(heap_.Get(), kType, query->index);
   }
 }
 

@@ -11,19 +11,17 @@
 namespace zub::graphics::d3d12 {
 namespace {
 
+namespace util = ui::d3d12::util;
+
 constexpr size_t kMaxEntries = 256;
 constexpr uint64_t kMaxUnusedFrames = 60;
 
 }  // namespace
 
 ReadbackBuffer ReadbackBuffer::Create(const ui::d3d12::D3D12Provider& provider, uint64_t size) {
-  ReadbackBuffer buffer{ui::d3d12::util::CreateReadbackBuffer(provider, size)};
-  const D3D12_RANGE read = {0, size};
-  void* mapping = nullptr;
-  if (buffer.resource && SUCCEEDED(buffer.resource->Map(0, &read, &mapping))) {
-    buffer.data = static_cast<const uint8_t*>(mapping);
-    buffer.size = size;
-  }
+  ReadbackBuffer buffer{util::CreateReadbackBuffer(provider, size)};
+  if (buffer.resource) buffer.data = util::MapForReading(buffer.resource.Get());
+  if (buffer.data) buffer.size = size;
   return buffer;
 }
 

@@ -43,7 +43,7 @@ void ResolveReadback::ReadBack(Mode mode, uint32_t address, uint32_t length) {
   ReadbackCache::Slot& slot = entry.written();
   if (!EnsureBuffer(slot.buffer, length)) return;
   if (!processor_.texture_cache().draw_resolution_scale().is_scaled()) {
-    Copy(address, length, slot.buffer.resource.Get());
+    processor_.shared_memory().CopyTo(slot.buffer.resource.Get(), 0, {address, length});
   } else if (!CopyDownscaled(address, length, slot.buffer.resource.Get())) {
     return;
   }
@@ -74,10 +74,9 @@ bool ResolveReadback::EnsureBuffer(ReadbackBuffer& buffer, uint32_t length) cons
 bool ResolveReadback::EnsureDownscaleBuffer(uint32_t length) {
   const uint64_t size = ReadbackAllocationSize(length);
   if (size <= downscale_buffer_size_) return true;
-  const auto& provider = processor_.provider();
-  auto buffer = util::CreateCommittedResource(
-      provider.GetDevice(), D3D12_HEAP_TYPE_DEFAULT, provider.GetNonZeroedHeapFlag(),
-      util::BufferDesc(size, D3D12_RESOURCE_FLAG_ALLOW_UNORDERED_ACCESS), kWrittenState);
+  auto buffer = util::CreateGpuResource(
+      processor_.provider(), util::BufferDesc(size, D3D12_RESOURCE_FLAG_ALLOW_UNORDERED_ACCESS),
+      kWrittenState);
   if (!buffer) {
     ZUB_ERROR(Gpu, "Failed to create a {} MB resolve downscale buffer", size >> 20);
     return false;
@@ -86,14 +85,6 @@ bool ResolveReadback::EnsureDownscaleBuffer(uint32_t length) {
   downscale_buffer_ = std::move(buffer);
   downscale_buffer_size_ = size;
   return true;
-}
-
-void ResolveReadback::Copy(uint32_t address, uint32_t length, ID3D12Resource* destination) {
-  D3D12SharedMemory& shared_memory = processor_.shared_memory();
-  shared_memory.TransitionBuffer(D3D12_RESOURCE_STATE_COPY_SOURCE);
-  processor_.FlushQueuedBarriers();
-  processor_.deferred_command_list().CopyBufferRegion(destination, 0, shared_memory.buffer(),
-                                                      address, length);
 }
 
 bool ResolveReadback::CopyDownscaled(uint32_t address, uint32_t length,
@@ -121,24 +112,25 @@ bool ResolveReadback::CopyDownscaled(uint32_t address, uint32_t length,
                       length);
   const ResolutionScale scale = textures.draw_resolution_scale();
   const uint32_t groups = packed_size / (kTexelsPerGroup * texel_size);
-  downscale_.Dispatch(processor_.recorder(),
-                      {scale.x, scale.y, CountTrailingZeros(texel_size), groups,
-                       FLAGS(readback_resolve_half_pixel_offset)},
-                      {source.gpu, packed.gpu}, groups, 1);
+  const uint32_t constants[] = {scale.x, scale.y, CountTrailingZeros(texel_size), groups,
+                                FLAGS(readback_resolve_half_pixel_offset)};
+  downscale_.Dispatch(processor_.recorder(), constants, {source.gpu, packed.gpu}, groups, 1);
   stage.End();
 
   ID3D12Resource* buffer = downscale_buffer_.Get();
-  processor_.QueueTransitionBarrier(buffer, kWrittenState, D3D12_RESOURCE_STATE_COPY_SOURCE);
-  processor_.FlushQueuedBarriers();
-  processor_.deferred_command_list().CopyBufferRegion(destination, 0, buffer, 0, length);
-  processor_.QueueTransitionBarrier(buffer, D3D12_RESOURCE_STATE_COPY_SOURCE, kWrittenState);
+  processor_.recorder().QueueTransitionBarrier(buffer, kWrittenState,
+                                               D3D12_RESOURCE_STATE_COPY_SOURCE);
+  processor_.recorder().FlushQueuedBarriers();
+  processor_.recorder().list().CopyBufferRegion(destination, 0, buffer, 0, length);
+  processor_.recorder().QueueTransitionBarrier(buffer, D3D12_RESOURCE_STATE_COPY_SOURCE,
+                                               kWrittenState);
   textures.SetScaledResolveBufferState(kWrittenState);
-  processor_.FlushQueuedBarriers();
+  processor_.recorder().FlushQueuedBarriers();
   return true;
 }
 
 void ResolveReadback::Deliver(uint32_t address, uint32_t length, const ReadbackBuffer& buffer) {
-  probes_.LogResolveReadbackSamples(
+  probes_.Qx4LogResolveReadbackSamples(
       address, {reinterpret_cast<const uint32_t*>(buffer.data), length / sizeof(uint32_t)});
   DeliverToGuest(memory_, address, buffer.data, length);
 }

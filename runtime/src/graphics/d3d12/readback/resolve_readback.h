@@ -27,7 +27,6 @@ class ResolveReadback {
  private:
   bool EnsureBuffer(ReadbackBuffer& buffer, uint32_t length) const;
   bool EnsureDownscaleBuffer(uint32_t length);
-  void Copy(uint32_t address, uint32_t length, ID3D12Resource* destination);
   bool CopyDownscaled(uint32_t address, uint32_t length, ID3D12Resource* destination);
   void Deliver(uint32_t address, uint32_t length, const ReadbackBuffer& buffer);
 

@@ -3,8 +3,6 @@
 #include <algorithm>
 #include <utility>
 
-#include "zub/core/text.h"
-
 namespace zub::graphics::d3d12 {
 
 namespace util = ui::d3d12::util;
@@ -18,26 +16,13 @@ ComPtr<ID3D12PipelineState> RenderTargetContext::MakeComputePipeline(
   return pipeline;
 }
 
-ComPtr<ID3D12PipelineState> RenderTargetContext::MakeGraphicsPipeline(
-    const D3D12_GRAPHICS_PIPELINE_STATE_DESC& desc) const {
-  ComPtr<ID3D12PipelineState> pipeline;
-  device()->CreateGraphicsPipelineState(&desc, IID_PPV_ARGS(pipeline.ReleaseAndGetAddressOf()));
-  return pipeline;
-}
-
 D3D12_GRAPHICS_PIPELINE_STATE_DESC RenderTargetContext::DescribePipeline(
     ID3D12RootSignature* root_signature, std::span<const uint32_t> vertex_shader,
     std::span<const uint32_t> pixel_shader, xenos::MsaaSamples msaa) const {
-  return {.pRootSignature = root_signature,
-          .VS = {vertex_shader.data(), vertex_shader.size_bytes()},
-          .PS = {pixel_shader.data(), pixel_shader.size_bytes()},
-          .BlendState = {.RenderTarget = {{.RenderTargetWriteMask = D3D12_COLOR_WRITE_ENABLE_ALL}}},
-          .SampleMask = settings.HostSampleMask(msaa),
-          .RasterizerState = {.FillMode = D3D12_FILL_MODE_SOLID,
-                              .CullMode = D3D12_CULL_MODE_NONE,
-                              .DepthClipEnable = TRUE},
-          .PrimitiveTopologyType = D3D12_PRIMITIVE_TOPOLOGY_TYPE_TRIANGLE,
-          .SampleDesc = {settings.HostSampleCount(msaa), 0}};
+  auto desc = util::PlainPipelineDesc(root_signature, vertex_shader, pixel_shader);
+  desc.SampleMask = settings.HostSampleMask(msaa);
+  desc.SampleDesc.Count = settings.HostSampleCount(msaa);
+  return desc;
 }
 
 D3D12_RECT RenderTargetContext::HostRect(const PixelRect& rect) const {
@@ -46,24 +31,15 @@ D3D12_RECT RenderTargetContext::HostRect(const PixelRect& rect) const {
           static_cast<LONG>(rect.right() * x), static_cast<LONG>(rect.bottom() * y)};
 }
 
-void RenderTargetContext::CopyView(D3D12_CPU_DESCRIPTOR_HANDLE destination,
-                                   D3D12_CPU_DESCRIPTOR_HANDLE view) const {
-  device()->CopyDescriptorsSimple(1, destination, view, D3D12_DESCRIPTOR_HEAP_TYPE_CBV_SRV_UAV);
-}
-
 void RenderTargetContext::Dispatch(uint32_t groups_x, uint32_t groups_y) const {
-  command_processor.FlushQueuedBarriers();
+  recorder().FlushQueuedBarriers();
   list().Dispatch(groups_x, groups_y, 1);
 }
 
 void RenderTargetContext::DrawTriangles(uint32_t vertex_count) const {
-  command_processor.ApplyPrimitiveTopology(D3D_PRIMITIVE_TOPOLOGY_TRIANGLELIST);
-  command_processor.FlushQueuedBarriers();
+  recorder().ApplyPrimitiveTopology(D3D_PRIMITIVE_TOPOLOGY_TRIANGLELIST);
+  recorder().FlushQueuedBarriers();
   list().DrawInstanced(vertex_count, 1, 0, 0);
-}
-
-void SetObjectName(ID3D12Object& object, std::string_view name) {
-  object.SetName(Utf8ToUtf16(name).c_str());
 }
 
 void ShaderViews::Add(const ShaderView& view) {
@@ -74,7 +50,8 @@ void ShaderViews::Add(const ShaderView& view) {
 bool ShaderViews::MakeVisible() {
   copies_.resize(originals_.size());
   if (!context_.command_processor.AllocateTransientViewDescriptors(copies_)) return false;
-  for (size_t i = 0; i < copies_.size(); ++i) context_.CopyView(copies_[i].cpu, {originals_[i]});
+  for (size_t i = 0; i < copies_.size(); ++i)
+    util::CopyView(context_.device(), copies_[i].cpu, {originals_[i]});
   return true;
 }
 
@@ -90,7 +67,7 @@ void RootArguments::SetSignature(ID3D12RootSignature* signature) {
   if (kind_ == Kind::kCompute) {
     context_.list().SetComputeRootSignature(signature);
   } else {
-    context_.command_processor.BindInternalGraphicsRootSignature(signature);
+    context_.recorder().BindInternalGraphicsRootSignature(signature);
   }
 }
 

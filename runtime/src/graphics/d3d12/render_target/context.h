@@ -17,6 +17,7 @@ namespace zub::graphics::d3d12 {
 
 using platform::ComPtr;
 using ui::d3d12::util::RootParameter;
+using ui::d3d12::util::SetObjectName;
 
 // A shader for the guest's resolution, and its twin for a raised one.
 struct ScalableShader {
@@ -27,7 +28,8 @@ struct ScalableShader {
 struct RenderTargetContext {
   const ui::d3d12::D3D12Provider& provider() const { return command_processor.provider(); }
   ID3D12Device* device() const { return provider().GetDevice(); }
-  DeferredCommandList& list() const { return command_processor.deferred_command_list(); }
+  CommandRecorder& recorder() const { return command_processor.recorder(); }
+  DeferredCommandList& list() const { return recorder().list(); }
 
   // These answer null on failure.
   ComPtr<ID3D12RootSignature> MakeRootSignature(
@@ -38,8 +40,6 @@ struct RenderTargetContext {
   ComPtr<ID3D12PipelineState> MakeComputePipeline(std::span<const uint32_t> shader,
                                                   ID3D12RootSignature* root_signature,
                                                   std::string_view name) const;
-  ComPtr<ID3D12PipelineState> MakeGraphicsPipeline(
-      const D3D12_GRAPHICS_PIPELINE_STATE_DESC& desc) const;
 
   // Draws plain triangles into all samples; the caller adds the targets.
   D3D12_GRAPHICS_PIPELINE_STATE_DESC DescribePipeline(ID3D12RootSignature* root_signature,
@@ -52,7 +52,6 @@ struct RenderTargetContext {
   }
   D3D12_RECT HostRect(const PixelRect& rect) const;
 
-  void CopyView(D3D12_CPU_DESCRIPTOR_HANDLE destination, D3D12_CPU_DESCRIPTOR_HANDLE view) const;
   // After the barriers that are queued.
   void Dispatch(uint32_t groups_x, uint32_t groups_y) const;
   void DrawTriangles(uint32_t vertex_count) const;
@@ -61,8 +60,6 @@ struct RenderTargetContext {
   const RenderTargetSettings& settings;
   bool bindless;
 };
-
-void SetObjectName(ID3D12Object& object, std::string_view name);
 
 // A view that shaders cannot see, and its lasting copy in the bindless heap if it has one.
 struct ShaderView {

@@ -83,7 +83,7 @@ bool RenderTargetDumps::DumpRenderTargets(const TileSpan& span) {
 }
 
 bool RenderTargetDumps::PrepareOwners() {
-  edram_.SetState(D3D12_RESOURCE_STATE_UNORDERED_ACCESS);
+  edram_.SetEdramBufferState(D3D12_RESOURCE_STATE_UNORDERED_ACCESS);
   views_.Clear();
   views_.Add(EdramView());
   for (const Owner& owner : owners_) {
@@ -102,7 +102,7 @@ bool RenderTargetDumps::Dump(const TileSpan& span, const Owner& owner, RootArgum
   if (!pipeline) return false;
 
   const Parameters parameters(key.depth);
-  context_.command_processor.BindInternalPipeline(pipeline);
+  context_.recorder().BindInternalPipeline(pipeline);
   root.SetSignature(root_signatures_[key.depth].Get());
   root.SetTable(parameters.edram, views_[EdramView()]);
   // The whole EDRAM as one row has a pitch that does not fit, and no use for it.
@@ -117,7 +117,7 @@ bool RenderTargetDumps::Dump(const TileSpan& span, const Owner& owner, RootArgum
     root.SetConstant(Parameters::kOffsets, std::bit_cast<uint32_t>(offsets));
     context_.Dispatch(rect.width_tiles * scale_x, rect.rows * scale_y);
   }
-  edram_.MarkModified(EdramBuffer::Writes::kCompute);
+  edram_.MarkEdramBufferModified(EdramBuffer::Writes::kCompute);
   return true;
 }
 

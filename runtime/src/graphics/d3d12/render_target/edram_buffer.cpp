@@ -11,59 +11,38 @@ namespace zub::graphics::d3d12 {
 namespace util = ui::d3d12::util;
 
 bool EdramBuffer::Initialize() {
-  ID3D12Device* device = context_.device();
+  constexpr D3D12_RESOURCE_STATES kFirstState = D3D12_RESOURCE_STATE_UNORDERED_ACCESS;
   const uint32_t size = xenos::kEdramSizeBytes * context_.settings.scale.area();
-  buffer_ = util::CreateCommittedResource(
-      device, D3D12_HEAP_TYPE_DEFAULT, D3D12_HEAP_FLAG_NONE,
-      util::BufferDesc(size, D3D12_RESOURCE_FLAG_ALLOW_UNORDERED_ACCESS), state_);
+  const D3D12_RESOURCE_DESC desc =
+      util::BufferDesc(size, D3D12_RESOURCE_FLAG_ALLOW_UNORDERED_ACCESS);
+  buffer_ = {util::CreateCommittedResource(context_.device(), D3D12_HEAP_TYPE_DEFAULT,
+                                           D3D12_HEAP_FLAG_NONE, desc, kFirstState),
+             kFirstState};
   if (!buffer_) {
     ZUB_ERROR(Gpu, "D3D12RenderTargetCache: Failed to create the EDRAM buffer");
     return false;
   }
-  SetObjectName(*buffer_, "EDRAM Buffer");
+  SetObjectName(*resource(), "EDRAM Buffer");
 
-  constexpr uint32_t kViewCount = 8;
-  views_ = util::CreateDescriptorHeap(device, D3D12_DESCRIPTOR_HEAP_TYPE_CBV_SRV_UAV, kViewCount,
-                                      D3D12_DESCRIPTOR_HEAP_FLAG_NONE);
-  if (!views_) {
+  if (!views_.Initialize(context_.provider(), resource(), size)) {
     ZUB_ERROR(
         Gpu, "D3D12RenderTargetCache: Failed to create the descriptor heap for EDRAM buffer views");
     return false;
   }
-  util::WriteRawBufferSrv(device, RawSrv().original, resource(), size);
-  util::WriteRawBufferUav(device, RawUav().original, resource(), size);
-  for (uint32_t size_log2 = 2; HasTypedView(size_log2); ++size_log2) {
-    const DXGI_FORMAT format = util::UintFormatOfSize(size_log2);
-    util::WriteTypedBufferSrv(device, TypedSrv(size_log2).original, resource(), format,
-                              size >> size_log2);
-    util::WriteTypedBufferUav(device, TypedUav(size_log2).original, resource(), format,
-                              size >> size_log2);
-  }
   return true;
 }
 
-ShaderView EdramBuffer::View(SystemView view) const {
-  const uint32_t index =
-      static_cast<uint32_t>(view) - static_cast<uint32_t>(SystemView::kEdramRawSrv);
-  return {
-      context_.provider().OffsetViewDescriptor(views_->GetCPUDescriptorHandleForHeapStart(), index),
-      view};
+void EdramBuffer::SetEdramBufferState(D3D12_RESOURCE_STATES state) {
+  if (buffer_.UseAs(state, context_.recorder())) writes_ = Writes::kNone;
 }
 
-void EdramBuffer::SetState(D3D12_RESOURCE_STATES state) {
-  if (context_.command_processor.QueueTransitionBarrier(resource(), std::exchange(state_, state),
-                                                        state)) {
-    writes_ = Writes::kNone;
-  }
+void EdramBuffer::MarkEdramBufferModified(Writes writes) {
+  if (buffer_.is_unordered_access()) writes_ = std::max(writes_, writes);
 }
 
-void EdramBuffer::MarkModified(Writes writes) {
-  if (state_ == D3D12_RESOURCE_STATE_UNORDERED_ACCESS) writes_ = std::max(writes_, writes);
-}
-
-bool EdramBuffer::CommitUavWrites(Writes least) {
+bool EdramBuffer::CommitEdramBufferUavWrites(Writes least) {
   if (writes_ < least) return false;
-  context_.command_processor.QueueUavBarrier(resource());
+  context_.recorder().QueueUavBarrier(resource());
   writes_ = Writes::kNone;
   return true;
 }

@@ -3,6 +3,7 @@
 
 #include <array>
 
+#include "../command_processor/compute_pass.h"
 #include "render_target/edram_buffer.h"
 #include "zub/graphics/resolve_info.h"
 
@@ -25,8 +26,7 @@ class EdramClears {
   const RenderTargetContext& context_;
   EdramBuffer& edram_;
   ShaderViews views_;
-  ComPtr<ID3D12RootSignature> root_signature_;
-  std::array<ComPtr<ID3D12PipelineState>, 2> pipelines_;  // by whether samples have 64 bits
+  std::array<ComputePass, 2> passes_;  // by whether samples have 64 bits
 };
 
 }  // namespace zub::graphics::d3d12

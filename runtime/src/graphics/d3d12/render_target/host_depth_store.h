@@ -4,6 +4,8 @@
 
 #include <array>
 
+#include "../command_processor/compute_pass.h"
+#include "host_targets.h"
 #include "render_target/edram_buffer.h"
 #include "zub/graphics/pipeline/render_target/cache.h"
 
@@ -21,13 +23,14 @@ class HostDepthStore {
   bool Store(const RenderTargetCache::Destination& destination, const PixelRect& cutout);
 
  private:
-  bool Begin(RenderTargetCache::RenderTarget* target);
+  ShaderView EdramView() const { return edram_.TypedUav(4); }
+  bool Begin(D3D12RenderTarget& source);
+  void StoreRect(const D3D12RenderTarget& source, const PixelRect& rect);
 
   const RenderTargetContext& context_;
   EdramBuffer& edram_;
   ShaderViews views_;
-  ComPtr<ID3D12RootSignature> root_signature_;
-  std::array<ComPtr<ID3D12PipelineState>, 3> pipelines_;  // by MsaaSamples
+  std::array<ComputePass, 3> passes_;  // by MsaaSamples
 };
 
 }  // namespace zub::graphics::d3d12

@@ -1,7 +1,5 @@
 #include "render_target/host_targets.h"
 
-#include <utility>
-
 #include "render_target/target_formats.h"
 #include "zub/core/log.h"
 #include "zub/ui/d3d12/d3d12_util.h"
@@ -9,11 +7,6 @@
 namespace zub::graphics::d3d12 {
 
 namespace util = ui::d3d12::util;
-
-void D3D12RenderTarget::SetState(D3D12_RESOURCE_STATES state) {
-  if (state == state_) return;
-  command_processor_.QueueTransitionBarrier(resource(), std::exchange(state_, state), state);
-}
 
 bool HostRenderTargets::Initialize() {
   constexpr uint32_t kHeapSizeLog2 = 11;
@@ -33,7 +26,7 @@ std::unique_ptr<D3D12RenderTarget> HostRenderTargets::Create(RenderTargetKey key
               key.depth ? "depth" : "color", uint32_t{key.format});
     return nullptr;
   }
-  std::unique_ptr<D3D12RenderTarget> target(new D3D12RenderTarget(key, context_.command_processor));
+  std::unique_ptr<D3D12RenderTarget> target(new D3D12RenderTarget(key, context_.recorder()));
   if (!CreateResource(*target, height) || !CreateViews(*target)) return nullptr;
   return target;
 }
@@ -54,11 +47,13 @@ bool HostRenderTargets::CreateResource(D3D12RenderTarget& target, uint32_t heigh
   if (key.depth && format.depth() == xenos::DepthRenderTargetFormat::kD24S8) {
     usual_clear.DepthStencil = {1, 0};
   }
-  target.resource_ =
+  const D3D12_RESOURCE_STATES state = target.writable_state();
+  target.resource_ = {
       util::CreateCommittedResource(context_.device(), D3D12_HEAP_TYPE_DEFAULT,
-                                    D3D12_HEAP_FLAG_NONE, desc, target.state_, &usual_clear);
+                                    D3D12_HEAP_FLAG_NONE, desc, state, &usual_clear),
+      state};
   if (!target.resource_) return false;
-  SetObjectName(*target.resource_,
+  SetObjectName(*target.resource(),
                 fmt::format("RT @ {}t, <{}t>, {}xMSAA, {}", uint32_t{key.base_tile},
                             key.row_tiles(), SampleCount(key.msaa), format.name()));
   return true;
@@ -119,7 +114,7 @@ auto HostRenderTargets::MakeSrv(ID3D12Resource* resource, DXGI_FORMAT format, bo
   return view;
 }
 
-void HostRenderTargets::Bind(const RenderTargetCache::Slots& targets) {
+void HostRenderTargets::BindHostRenderTargets(const RenderTargetCache::Slots& targets) {
   for (RenderTargetCache::RenderTarget* target : targets) {
     if (target) D3D12RenderTarget::From(target).SetWritable();
   }

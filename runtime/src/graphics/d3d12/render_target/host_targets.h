@@ -5,6 +5,7 @@
 #include <optional>
 
 #include "render_target/context.h"
+#include "zub/graphics/d3d12/tracked_resource.h"
 #include "zub/graphics/pipeline/render_target/cache.h"
 #include "zub/ui/d3d12/d3d12_cpu_descriptor_pool.h"
 
@@ -26,23 +27,22 @@ class D3D12RenderTarget final : public RenderTargetCache::RenderTarget {
   ShaderView stencil_srv() const { return {stencil_srv_.GetCpuHandle()}; }
 
   // These queue a transition, if one is needed.
-  void SetState(D3D12_RESOURCE_STATES state);
+  void SetState(D3D12_RESOURCE_STATES state) { resource_.UseAs(state, recorder_); }
   void SetWritable() { SetState(writable_state()); }
 
  private:
   friend class HostRenderTargets;
   using DescriptorRef = ui::d3d12::D3D12CpuDescriptorPool::DescriptorRef;
 
-  D3D12RenderTarget(RenderTargetKey key, D3D12CommandProcessor& command_processor)
-      : RenderTarget(key), command_processor_(command_processor) {}
+  D3D12RenderTarget(RenderTargetKey key, CommandRecorder& recorder)
+      : RenderTarget(key), recorder_(recorder) {}
 
   D3D12_RESOURCE_STATES writable_state() const {
     return key().depth ? D3D12_RESOURCE_STATE_DEPTH_WRITE : D3D12_RESOURCE_STATE_RENDER_TARGET;
   }
 
-  D3D12CommandProcessor& command_processor_;
-  ComPtr<ID3D12Resource> resource_;
-  D3D12_RESOURCE_STATES state_ = writable_state();
+  CommandRecorder& recorder_;
+  TrackedResource resource_;
   DescriptorRef draw_view_;
   DescriptorRef transfer_view_;  // where the view for draws is not exact
   DescriptorRef srv_;
@@ -59,7 +59,7 @@ class HostRenderTargets {
   std::unique_ptr<D3D12RenderTarget> Create(RenderTargetKey key, uint32_t height);
 
   // For the guest's draws.
-  void Bind(const RenderTargetCache::Slots& targets);
+  void BindHostRenderTargets(const RenderTargetCache::Slots& targets);
   // For the cache's own.
   void BindForTransfer(const D3D12RenderTarget& target);
   void ForgetBinding() { bound_.reset(); }

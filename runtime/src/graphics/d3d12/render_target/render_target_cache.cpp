@@ -17,6 +17,8 @@ ZUB_FLAG_BOOL(native_stencil_value_output_d3d12_intel, false, "GPU/D3D12",
 namespace zub::graphics::d3d12 {
 namespace {
 
+namespace util = ui::d3d12::util;
+
 using ui::d3d12::D3D12Provider;
 using Writes = EdramBuffer::Writes;
 
@@ -75,12 +77,12 @@ RenderTargetSettings ChooseSettings(const D3D12Provider& provider, RenderTargetP
 
 }  // namespace
 
-D3D12RenderTargetCache::D3D12RenderTargetCache(
-    const RegisterFile& register_file, const memory::Memory& memory, TraceWriter& trace_writer,
-    uint32_t draw_resolution_scale_x, uint32_t draw_resolution_scale_y,
-    D3D12CommandProcessor& command_processor, bool bindless)
-    : RenderTargetCache(register_file, memory, &trace_writer,
-                        {draw_resolution_scale_x, draw_resolution_scale_y}),
+D3D12RenderTargetCache::D3D12RenderTargetCache(const RegisterFile& register_file,
+                                               const memory::Memory& memory,
+                                               TraceWriter& trace_writer, ResolutionScale scale,
+                                               D3D12CommandProcessor& command_processor,
+                                               bool bindless)
+    : RenderTargetCache(register_file, memory, &trace_writer, scale),
       command_processor_(command_processor),
       trace_writer_(trace_writer),
       bindless_(bindless) {}
@@ -121,23 +123,25 @@ DXGI_FORMAT D3D12RenderTargetCache::HostFormatForDepthRenderTarget(
 }
 
 void D3D12RenderTargetCache::CopyEdramRawSrvTo(D3D12_CPU_DESCRIPTOR_HANDLE handle) const {
-  parts_->context.CopyView(handle, parts_->edram.RawSrv().original);
+  util::CopyView(parts_->context.device(), handle, parts_->edram.RawSrv().original);
 }
 
 void D3D12RenderTargetCache::CopyEdramRawUavTo(D3D12_CPU_DESCRIPTOR_HANDLE handle) const {
-  parts_->context.CopyView(handle, parts_->edram.RawUav().original);
+  util::CopyView(parts_->context.device(), handle, parts_->edram.RawUav().original);
 }
 
 void D3D12RenderTargetCache::CopyEdramTypedSrvTo(D3D12_CPU_DESCRIPTOR_HANDLE handle,
                                                  uint32_t element_size_log2) const {
-  if (!EdramBuffer::HasTypedView(element_size_log2)) return;
-  parts_->context.CopyView(handle, parts_->edram.TypedSrv(element_size_log2).original);
+  if (!BufferViews::HasTypedView(element_size_log2)) return;
+  util::CopyView(parts_->context.device(), handle,
+                 parts_->edram.TypedSrv(element_size_log2).original);
 }
 
 void D3D12RenderTargetCache::CopyEdramTypedUavTo(D3D12_CPU_DESCRIPTOR_HANDLE handle,
                                                  uint32_t element_size_log2) const {
-  if (!EdramBuffer::HasTypedView(element_size_log2)) return;
-  parts_->context.CopyView(handle, parts_->edram.TypedUav(element_size_log2).original);
+  if (!BufferViews::HasTypedView(element_size_log2)) return;
+  util::CopyView(parts_->context.device(), handle,
+                 parts_->edram.TypedUav(element_size_log2).original);
 }
 
 void D3D12RenderTargetCache::OnSubmissionBegin() {
@@ -156,24 +160,25 @@ bool D3D12RenderTargetCache::Update(bool is_rasterization_done,
                                     uint32_t normalized_color_mask, const Shader& vertex_shader) {
   // Before the draw takes its tiles, which the next one has to find taken.
   const bool is_interlocked = path_ == RenderTargetPath::kRov;
-  if (is_interlocked && parts_->edram.CommitUavWrites(Writes::kCompute)) ResetTileOwnership();
+  if (is_interlocked && parts_->edram.CommitEdramBufferUavWrites(Writes::kCompute))
+    ResetTileOwnership();
 
   if (!RenderTargetCache::Update(is_rasterization_done, normalized_depth_control,
                                  normalized_color_mask, vertex_shader)) {
     return false;
   }
   if (is_interlocked) {
-    parts_->edram.SetState(D3D12_RESOURCE_STATE_UNORDERED_ACCESS);
-    parts_->edram.MarkModified(Writes::kInterlocked);
+    parts_->edram.SetEdramBufferState(D3D12_RESOURCE_STATE_UNORDERED_ACCESS);
+    parts_->edram.MarkEdramBufferModified(Writes::kInterlocked);
     return true;
   }
   if (!parts_->transfers.ExecuteOwnershipTransfers(last_used(), {})) return false;
-  parts_->targets.Bind(bound());
+  parts_->targets.BindHostRenderTargets(bound());
   return true;
 }
 
 void D3D12RenderTargetCache::RequestInterlockBarrier() {
-  if (parts_->edram.CommitUavWrites(Writes::kInterlocked)) ResetTileOwnership();
+  if (parts_->edram.CommitEdramBufferUavWrites(Writes::kInterlocked)) ResetTileOwnership();
 }
 
 xenos::ColorTargetFormat D3D12RenderTargetCache::GammaRenderTargetResourceFormat() const {

@@ -12,9 +12,8 @@ bool D3D12RenderTargetCache::Resolve(const memory::Memory& memory, D3D12SharedMe
   const ResolutionScale scale = settings_.scale;
   const bool is_host_path = path_ == RenderTargetPath::kRtvDsv;
   const bool is_range_reduced = is_host_path && !FLAGS(snorm16_render_target_full_range);
-  const std::optional<draw_util::ResolveInfo> info =
-      draw_util::GetResolveInfo(register_file(), memory, &trace_writer_,
-                                {scale.x, scale.y, is_range_reduced, is_range_reduced});
+  const std::optional<draw_util::ResolveInfo> info = draw_util::GetResolveInfo(
+      register_file(), memory, &trace_writer_, {scale, is_range_reduced, is_range_reduced});
   if (!info) return false;
   if (!info->coordinates.width_div_8 || !info->height_div_8) return true;
   ResolveProbe& probe = parts_->resolve_probe;
@@ -22,7 +21,7 @@ bool D3D12RenderTargetCache::Resolve(const memory::Memory& memory, D3D12SharedMe
 
   bool copied = true;
   if (info->dest_range_length) {
-    const draw_util::ResolveCopyDispatch copy = info->GetCopyShader(scale.x, scale.y);
+    const draw_util::ResolveCopyDispatch copy = info->GetCopyShader(scale);
     const bool has_shader = copy.shader != draw_util::ResolveCopyShaderIndex::kNone;
     if (has_shader && is_host_path && !DumpForResolve(*info, copy)) return false;
     copied = has_shader && parts_->copies.Copy(*info, copy, shared_memory, texture_cache);

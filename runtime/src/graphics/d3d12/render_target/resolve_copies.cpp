@@ -25,7 +25,7 @@
 namespace zub::graphics::d3d12 {
 namespace {
 
-enum Parameter : uint32_t { kConstants, kDestination, kSource };
+namespace util = ui::d3d12::util;
 
 // By ResolveCopyShaderIndex.
 constexpr ScalableShader kShaders[draw_util::kResolveCopyShaderCount] = {
@@ -43,17 +43,16 @@ constexpr ScalableShader kShaders[draw_util::kResolveCopyShaderCount] = {
 }  // namespace
 
 bool ResolveCopies::Initialize() {
-  root_signature_ = context_.MakeRootSignature({RootParameter::Constants(0, constant_count()),
-                                                RootParameter::Uav(0), RootParameter::Srv(0)});
-  if (!root_signature_) {
+  const auto signature = context_.MakeRootSignature({RootParameter::Constants(0, constant_count()),
+                                                     RootParameter::Uav(0), RootParameter::Srv(0)});
+  if (!signature) {
     ZUB_ERROR(Gpu, "D3D12RenderTargetCache: Failed to create the resolve copy root signature");
     return false;
   }
-  for (size_t i = 0; i < pipelines_.size(); ++i) {
+  for (size_t i = 0; i < passes_.size(); ++i) {
     const char* name = draw_util::kResolveCopyShaderInfo[i].debug_name;
-    pipelines_[i] =
-        context_.MakeComputePipeline(context_.ForScale(kShaders[i]), root_signature_.Get(), name);
-    if (!pipelines_[i]) {
+    if (!passes_[i].Initialize(context_.device(), signature, context_.ForScale(kShaders[i]),
+                               name)) {
       ZUB_ERROR(Gpu, "D3D12RenderTargetCache: Failed to create {} resolve copy pipeline", name);
       return false;
     }
@@ -70,13 +69,15 @@ bool ResolveCopies::Copy(const draw_util::ResolveInfo& info,
     return false;
   }
   const auto shader = static_cast<size_t>(copy.shader);
-  if (!BindViews(draw_util::kResolveCopyShaderInfo[shader], shared_memory, texture_cache))
-    return false;
+  const auto views =
+      PrepareViews(draw_util::kResolveCopyShaderInfo[shader], shared_memory, texture_cache);
+  if (!views) return false;
 
-  edram_.SetState(D3D12_RESOURCE_STATE_NON_PIXEL_SHADER_RESOURCE);
-  context_.list().SetComputeRoot32BitConstants(kConstants, constant_count(), &copy.constants, 0);
-  context_.command_processor.BindInternalPipeline(pipelines_[shader].Get());
-  context_.Dispatch(copy.group_count_x, copy.group_count_y);
+  edram_.SetEdramBufferState(D3D12_RESOURCE_STATE_NON_PIXEL_SHADER_RESOURCE);
+  const auto constants = std::bit_cast<Constants>(copy.constants);
+  passes_[shader].Dispatch(context_.recorder(), std::span(constants).first(constant_count()),
+                           {views->destination, views->source}, copy.group_count_x,
+                           copy.group_count_y);
 
   if (is_scaled()) {
     texture_cache.MarkScaledResolveUavWritten();
@@ -99,15 +100,15 @@ bool ResolveCopies::ObtainDestination(const draw_util::ResolveInfo& info,
                                                      start - info.dest_base + length, 0);
 }
 
-bool ResolveCopies::BindViews(const draw_util::ResolveCopyShaderInfo& shader,
-                              D3D12SharedMemory& shared_memory,
-                              D3D12TextureCache& texture_cache) const {
+std::optional<ResolveCopies::Views> ResolveCopies::PrepareViews(
+    const draw_util::ResolveCopyShaderInfo& shader, D3D12SharedMemory& shared_memory,
+    D3D12TextureCache& texture_cache) const {
   D3D12CommandProcessor& processor = context_.command_processor;
   std::array<DescriptorHandles, 2> descriptors;
   auto& [destination, source] = descriptors;
   const size_t transient_count = context_.bindless ? is_scaled() : descriptors.size();
   if (!processor.AllocateTransientViewDescriptors({descriptors.data(), transient_count}))
-    return false;
+    return std::nullopt;
 
   if (is_scaled()) {
     texture_cache.CreateCurrentScaledResolveRangeUav(destination.cpu, shader.dest_bpe_log2);
@@ -126,14 +127,10 @@ bool ResolveCopies::BindViews(const draw_util::ResolveCopyShaderInfo& shader,
   if (context_.bindless) {
     source = processor.GetSystemViewHandles(*edram.system_view);
   } else {
-    context_.CopyView(source.cpu, edram.original);
+    util::CopyView(context_.device(), source.cpu, edram.original);
   }
 
-  DeferredCommandList& list = context_.list();
-  list.SetComputeRootSignature(root_signature_.Get());
-  list.SetComputeRootDescriptorTable(kSource, source.gpu);
-  list.SetComputeRootDescriptorTable(kDestination, destination.gpu);
-  return true;
+  return Views{destination.gpu, source.gpu};
 }
 
 }  // namespace zub::graphics::d3d12

@@ -2,7 +2,9 @@
 #pragma once
 
 #include <array>
+#include <optional>
 
+#include "../command_processor/compute_pass.h"
 #include "render_target/edram_buffer.h"
 #include "zub/graphics/resolve_info.h"
 
@@ -22,21 +24,26 @@ class ResolveCopies {
             D3D12SharedMemory& shared_memory, D3D12TextureCache& texture_cache);
 
  private:
+  using Constants = std::array<uint32_t, sizeof(draw_util::ResolveCopyShaderConstants) / 4>;
+
+  struct Views {
+    D3D12_GPU_DESCRIPTOR_HANDLE destination;
+    D3D12_GPU_DESCRIPTOR_HANDLE source;
+  };
+
   bool is_scaled() const { return context_.settings.scale.is_scaled(); }
   // A scaled destination's view begins at its base, which the shader therefore is not told.
-  uint32_t constant_count() const {
-    return sizeof(draw_util::ResolveCopyShaderConstants) / sizeof(uint32_t) - is_scaled();
-  }
+  uint32_t constant_count() const { return std::tuple_size_v<Constants> - is_scaled(); }
 
   bool ObtainDestination(const draw_util::ResolveInfo& info, D3D12SharedMemory& shared_memory,
                          D3D12TextureCache& texture_cache) const;
-  bool BindViews(const draw_util::ResolveCopyShaderInfo& shader, D3D12SharedMemory& shared_memory,
-                 D3D12TextureCache& texture_cache) const;
+  std::optional<Views> PrepareViews(const draw_util::ResolveCopyShaderInfo& shader,
+                                    D3D12SharedMemory& shared_memory,
+                                    D3D12TextureCache& texture_cache) const;
 
   const RenderTargetContext& context_;
   EdramBuffer& edram_;
-  ComPtr<ID3D12RootSignature> root_signature_;
-  std::array<ComPtr<ID3D12PipelineState>, draw_util::kResolveCopyShaderCount> pipelines_;
+  std::array<ComputePass, draw_util::kResolveCopyShaderCount> passes_;
 };
 
 }  // namespace zub::graphics::d3d12

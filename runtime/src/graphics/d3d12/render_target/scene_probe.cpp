@@ -4,6 +4,7 @@
 
 #include "diagnostics/pixel_statistics.h"
 #include "zub/core/log.h"
+#include "zub/graphics/title_scene.h"
 #include "zub/ui/d3d12/d3d12_util.h"
 
 ZUB_FLAG_BOOL(qx4_probe_scene_composite_host_rt, false, "GPU/D3D12",
@@ -15,9 +16,8 @@ namespace {
 
 namespace util = ui::d3d12::util;
 
-constexpr TileSpan kSceneSpan{.first_tile = 98, .row_length = 13, .rows = 75, .pitch = 13};
-constexpr uint32_t kSceneWidth = 1024;
-constexpr uint32_t kSceneHeight = 600;
+constexpr TileSpan kSceneSpan{
+    .first_tile = title_scene::kCompositeBaseTile, .row_length = 13, .rows = 75, .pitch = 13};
 constexpr size_t kMostOwnersLogged = 8;
 
 std::string Describe(RenderTargetKey key) {
@@ -65,51 +65,36 @@ void SceneProbe::Schedule(D3D12RenderTarget& target) {
              desc.Width, desc.Height);
     return;
   }
-  Readback readback{context_.command_processor.submission_current(), dumps_.count(), target.key()};
-  UINT64 size = 0;
-  context_.device()->GetCopyableFootprints(&desc, 0, 1, 0, &readback.layout, nullptr, nullptr,
-                                           &size);
-  if (!size) {
+  const util::CopyLayout layout = util::CopyLayoutOf(context_.device(), *target.resource());
+  if (!layout.size) {
     ZUB_WARN(Gpu, "[QX4 scene-host-rt] dump #{} skipped empty footprint", dumps_.count());
     return;
   }
-  readback.buffer = util::CreateReadbackBuffer(context_.provider(), size);
+  Readback readback{context_.command_processor.submission_current(), dumps_.count(), target.key(),
+                    util::CreateReadbackBuffer(context_.provider(), layout.size), layout.footprint};
   if (!readback.buffer) {
     ZUB_WARN(Gpu, "[QX4 scene-host-rt] dump #{} readback allocation failed", dumps_.count());
     return;
   }
   target.SetState(D3D12_RESOURCE_STATE_COPY_SOURCE);
-  context_.command_processor.FlushQueuedBarriers();
+  context_.recorder().FlushQueuedBarriers();
   context_.list().CopyTexture(util::FootprintLocation(readback.buffer.Get(), readback.layout),
                               util::SubresourceLocation(target.resource(), 0));
   pending_ = std::move(readback);
 }
 
 void SceneProbe::Report(const Readback& readback) {
-  void* mapping;
-  if (FAILED(readback.buffer->Map(0, nullptr, &mapping))) {
+  const uint8_t* const rows = util::MapForReading(readback.buffer.Get());
+  if (!rows) {
     ZUB_WARN(Gpu, "[QX4 scene-host-rt] dump #{} readback map failed", readback.dump);
     return;
   }
   const D3D12_SUBRESOURCE_FOOTPRINT& layout = readback.layout.Footprint;
-  const uint32_t w = std::min(layout.Width, kSceneWidth);
-  const uint32_t h = std::min(layout.Height, kSceneHeight);
-  const auto pixel = [&](uint32_t x, uint32_t y) {
-    return static_cast<const uint32_t*>(mapping)[y * layout.RowPitch / sizeof(uint32_t) + x];
-  };
-  PixelStatistics found(layout.Format == DXGI_FORMAT_R10G10B10A2_UNORM ? 10 : 8);
-  for (uint32_t i = 0; i < w * h; ++i) found.Add(pixel(i % w, i / w));
-  ZUB_WARN(Gpu,
-           "[QX4 scene-host-rt] dump #{} {} dxgi={} size={}x{} sample={}x{} row_pitch={} "
-           "color_nonzero={}/{} rgb_gt8={} rgb_gt32={} rgb_gt64={} min=0x{:08X} max=0x{:08X} "
-           "center=0x{:08X} q1=0x{:08X} q3=0x{:08X} first=({}, {}) 0x{:08X}",
-           readback.dump, Describe(readback.key), static_cast<uint32_t>(layout.Format),
-           layout.Width, layout.Height, w, h, layout.RowPitch, found.nonzero, w * h,
-           found.brighter[0], found.brighter[1], found.brighter[2], found.min, found.max,
-           pixel(w / 2, h / 2), pixel(w / 4, h / 4), pixel(3 * w / 4, 3 * h / 4),
-           found.first_index % w, found.first_index / w, found.first);
-  const D3D12_RANGE nothing_written{};
-  readback.buffer->Unmap(0, &nothing_written);
+  const ui::PixelSize sample{std::min(layout.Width, title_scene::kWidth),
+                             std::min(layout.Height, title_scene::kHeight)};
+  ZUB_WARN(Gpu, "[QX4 scene-host-rt] dump #{} {} dxgi={} size={}x{} sample={}x{} {}", readback.dump,
+           Describe(readback.key), +layout.Format, layout.Width, layout.Height, sample.width,
+           sample.height, DescribePixels(rows, layout, sample));
 }
 
 }  // namespace zub::graphics::d3d12

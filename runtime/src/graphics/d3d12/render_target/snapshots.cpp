@@ -44,8 +44,8 @@ bool D3D12RenderTargetCache::InitializeTraceSubmitDownloads() {
     ZUB_ERROR(Gpu, "D3D12RenderTargetCache: Failed to dump host render targets for trace");
     return false;
   }
-  parts_->edram.SetState(D3D12_RESOURCE_STATE_COPY_SOURCE);
-  command_processor_.FlushQueuedBarriers();
+  parts_->edram.SetEdramBufferState(D3D12_RESOURCE_STATE_COPY_SOURCE);
+  command_processor_.recorder().FlushQueuedBarriers();
   parts_->context.list().CopyBufferRegion(download.Get(), 0, parts_->edram.resource(), 0,
                                           kEdramSizeBytes);
   return true;
@@ -54,14 +54,12 @@ bool D3D12RenderTargetCache::InitializeTraceSubmitDownloads() {
 void D3D12RenderTargetCache::InitializeTraceCompleteDownloads() {
   const ComPtr<ID3D12Resource> download = std::move(parts_->trace_download_buffer);
   if (!download) return;
-  void* edram;
-  if (FAILED(download->Map(0, nullptr, &edram))) {
+  const uint8_t* const edram = util::MapForReading(download.Get());
+  if (!edram) {
     ZUB_ERROR(Gpu, "D3D12RenderTargetCache: Failed to map the EDRAM snapshot download buffer");
     return;
   }
   trace_writer_.WriteEdramContents(edram);
-  const D3D12_RANGE nothing_written{};
-  download->Unmap(0, &nothing_written);
 }
 
 void D3D12RenderTargetCache::RestoreEdramSnapshot(const void* snapshot) {
@@ -77,8 +75,8 @@ void D3D12RenderTargetCache::RestoreEdramSnapshot(const void* snapshot) {
 
   if (path_ == RenderTargetPath::kRov) {
     std::memcpy(upload.data, snapshot, kEdramSizeBytes);
-    parts_->edram.SetState(D3D12_RESOURCE_STATE_COPY_DEST);
-    command_processor_.FlushQueuedBarriers();
+    parts_->edram.SetEdramBufferState(D3D12_RESOURCE_STATE_COPY_DEST);
+    command_processor_.recorder().FlushQueuedBarriers();
     list.CopyBufferRegion(parts_->edram.resource(), 0, upload.buffer, upload.offset,
                           kEdramSizeBytes);
     return;
@@ -88,14 +86,12 @@ void D3D12RenderTargetCache::RestoreEdramSnapshot(const void* snapshot) {
   RenderTarget* owner = PrepareEdramSnapshotRenderTarget(xenos::ColorTargetFormat::k_32_FLOAT);
   if (!owner) return;
   D3D12RenderTarget& target = D3D12RenderTarget::From(owner);
-  const D3D12_RESOURCE_DESC desc = target.resource()->GetDesc();
-  D3D12_PLACED_SUBRESOURCE_FOOTPRINT layout;
-  parts_->context.device()->GetCopyableFootprints(&desc, 0, 1, upload.offset, &layout, nullptr,
-                                                  nullptr, nullptr);
+  const D3D12_PLACED_SUBRESOURCE_FOOTPRINT layout =
+      util::CopyLayoutOf(parts_->context.device(), *target.resource(), upload.offset).footprint;
   Untile(static_cast<const uint8_t*>(snapshot), target.key().pitch_tiles, upload.data,
          layout.Footprint.RowPitch);
   target.SetState(D3D12_RESOURCE_STATE_COPY_DEST);
-  command_processor_.FlushQueuedBarriers();
+  command_processor_.recorder().FlushQueuedBarriers();
   list.CopyTexture(util::SubresourceLocation(target.resource(), 0),
                    util::FootprintLocation(upload.buffer, layout));
 }

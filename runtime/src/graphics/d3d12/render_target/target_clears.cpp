@@ -13,6 +13,8 @@
 namespace zub::graphics::d3d12 {
 namespace {
 
+namespace util = ui::d3d12::util;
+
 using xenos::ColorTargetFormat;
 
 constexpr uint32_t kValueWords = 2;
@@ -88,7 +90,7 @@ bool RenderTargetClears::Initialize() {
       desc.NumRenderTargets = 1;
       desc.RTVFormats[0] = TargetFormatsOf(format, context_.settings).exact;
       auto& pipeline = pipelines_[format.is_64bpp()][static_cast<uint32_t>(msaa)];
-      pipeline = context_.MakeGraphicsPipeline(desc);
+      pipeline = util::MakeGraphicsPipelineState(context_.device(), desc);
       if (!pipeline) {
         ZUB_ERROR(Gpu,
                   "D3D12RenderTargetCache: Failed to create the {} {}-sample render target "
@@ -107,7 +109,7 @@ void RenderTargetClears::Clear(D3D12RenderTarget& target, const PixelRect& rect,
   const SampleFormat format = target.key().sample_format();
   const D3D12_RECT host_rect = context_.HostRect(rect);
   target.SetWritable();
-  context_.command_processor.FlushQueuedBarriers();
+  context_.recorder().FlushQueuedBarriers();
   if (format.is_depth) {
     context_.list().ClearDepthStencilView(target.draw_view(),
                                           D3D12_CLEAR_FLAG_DEPTH | D3D12_CLEAR_FLAG_STENCIL,
@@ -126,13 +128,14 @@ void RenderTargetClears::ClearByDrawing(const D3D12RenderTarget& target, const D
   const uint32_t words[kValueWords] = {LowHalf(value), HighHalf(value)};
   D3D12CommandProcessor& processor = context_.command_processor;
   targets_.BindForTransfer(target);
-  processor.ApplyViewport({static_cast<float>(rect.left), static_cast<float>(rect.top),
-                           static_cast<float>(rect.right - rect.left),
-                           static_cast<float>(rect.bottom - rect.top), 0, 1});
-  processor.ApplyScissorRect(rect);
-  processor.BindInternalGraphicsRootSignature(root_signature_.Get());
+  processor.recorder().ApplyViewport({static_cast<float>(rect.left), static_cast<float>(rect.top),
+                                      static_cast<float>(rect.right - rect.left),
+                                      static_cast<float>(rect.bottom - rect.top), 0, 1});
+  processor.recorder().ApplyScissorRect(rect);
+  processor.recorder().BindInternalGraphicsRootSignature(root_signature_.Get());
   context_.list().SetGraphicsRoot32BitConstants(0, kValueWords, words, 0);
-  processor.BindInternalPipeline(pipelines_[key.is_64bpp()][static_cast<uint32_t>(key.msaa)].Get());
+  processor.recorder().BindInternalPipeline(
+      pipelines_[key.is_64bpp()][static_cast<uint32_t>(key.msaa)].Get());
   context_.DrawTriangles(3);
 }
 

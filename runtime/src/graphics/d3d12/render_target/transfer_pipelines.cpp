@@ -9,6 +9,8 @@
 namespace zub::graphics::d3d12 {
 namespace {
 
+namespace util = ui::d3d12::util;
+
 constexpr uint32_t kStencilBits = 8;
 
 constexpr D3D12_INPUT_ELEMENT_DESC kPosition{.SemanticName = "POSITION",
@@ -99,7 +101,7 @@ TransferPipelines::Pipelines TransferPipelines::Create(TransferPipelineKey key) 
   Pipelines pipelines(output == TransferOutput::kStencilBit ? kStencilBits : 1);
   for (uint32_t bit = 0; bit < pipelines.size(); ++bit) {
     if (output == TransferOutput::kStencilBit) ReplaceStencil(depth_stencil, 1 << bit);
-    pipelines[bit] = context_.MakeGraphicsPipeline(desc);
+    pipelines[bit] = util::MakeGraphicsPipelineState(context_.device(), desc);
     if (!pipelines[bit]) return {};
   }
   return pipelines;

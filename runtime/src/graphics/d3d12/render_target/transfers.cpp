@@ -12,7 +12,6 @@ namespace {
 using RenderTarget = RenderTargetCache::RenderTarget;
 using Transfer = RenderTargetCache::OwnershipTransfer;
 
-constexpr uint64_t kVertexPageSize = 2 << 20;
 constexpr uint32_t kVerticesPerRect = 6;
 // Every target fits into it.
 constexpr LONG kViewportSize = D3D12_REQ_TEXTURE2D_U_OR_V_DIMENSION;
@@ -56,7 +55,7 @@ OwnershipTransfers::OwnershipTransfers(const RenderTargetContext& context, Edram
       host_depth_store_(context, edram),
       pipelines_(context),
       clears_(context, targets),
-      vertex_pool_(context.provider(), kVertexPageSize),
+      vertex_pool_(context.provider()),
       views_(context) {}
 
 bool OwnershipTransfers::Initialize() {
@@ -77,7 +76,7 @@ bool OwnershipTransfers::ExecuteOwnershipTransfers(std::span<const Destination> 
 
   const bool reads_buffer = host_depth_store_.Store(destinations.front(), clear.rect);
   QueueTransitions(destinations, clears);
-  if (reads_buffer) edram_.SetState(D3D12_RESOURCE_STATE_PIXEL_SHADER_RESOURCE);
+  if (reads_buffer) edram_.SetEdramBufferState(D3D12_RESOURCE_STATE_PIXEL_SHADER_RESOURCE);
   if (!MakeSourcesVisible(destinations)) {
     ZUB_ERROR(Gpu,
               "D3D12RenderTargetCache: Failed to get the descriptors for render target ownership "
@@ -163,11 +162,11 @@ void OwnershipTransfers::TransferInto(const Destination& destination, const Pixe
   target.SetWritable();
   targets_.BindForTransfer(target);
   if (needs_stencil_bits) {
-    context_.command_processor.ApplyStencilReference(0xFF);
+    context_.recorder().ApplyStencilReference(0xFF);
     ClearStencil(destination, cutout);
   }
-  context_.command_processor.ApplyViewport({0, 0, kViewportSize, kViewportSize, 0, 1});
-  context_.command_processor.ApplyScissorRect({0, 0, kViewportSize, kViewportSize});
+  context_.recorder().ApplyViewport({0, 0, kViewportSize, kViewportSize, 0, 1});
+  context_.recorder().ApplyScissorRect({0, 0, kViewportSize, kViewportSize});
 
   RootArguments root(context_, RootArguments::Kind::kGraphics);
   for (auto first = queue_.begin(); first != queue_.end();) {
@@ -193,7 +192,7 @@ void OwnershipTransfers::ClearStencil(const Destination& destination, const Pixe
   const D3D12RenderTarget& target = D3D12RenderTarget::From(destination.render_target);
   rects_.clear();
   for (const Transfer& transfer : destination.transfers) AddRects(target.key(), transfer, cutout);
-  context_.command_processor.FlushQueuedBarriers();
+  context_.recorder().FlushQueuedBarriers();
   context_.list().ClearDepthStencilView(target.draw_view(), D3D12_CLEAR_FLAG_STENCIL, 0, 0, rects_);
 }
 
@@ -208,7 +207,7 @@ void OwnershipTransfers::DrawRects(const D3D12RenderTarget& destination,
     if (queued.key.output() == TransferOutput::kStencilBit) {
       root.SetConstant(IndexIn(kind, TransferRootParameter::kStencilBitMaskConstant), 1 << bit);
     }
-    context_.command_processor.BindInternalPipeline(pipelines[bit].Get());
+    context_.recorder().BindInternalPipeline(pipelines[bit].Get());
     context_.DrawTriangles(static_cast<uint32_t>(rects_.size()) * kVerticesPerRect);
   }
 }

@@ -8,6 +8,8 @@
 namespace zub::graphics::d3d12 {
 namespace {
 
+namespace util = ui::d3d12::util;
+
 using xenos::DataDimension;
 
 constexpr uint32_t kPageSize = 65536;
@@ -30,8 +32,11 @@ bool TextureDescriptors::CreateNullViews() {
   }
   for (const DataDimension dimension : kNullDimensions) {
     const auto desc = TextureViewDesc(DXGI_FORMAT_R8G8B8A8_UNORM, dimension, kSwizzleOfZeros, 1, 1);
-    command_processor_.provider().GetDevice()->CreateShaderResourceView(nullptr, &desc,
-                                                                        GetNullView(dimension));
+    ID3D12Device* const device = command_processor_.provider().GetDevice();
+    device->CreateShaderResourceView(nullptr, &desc, GetNullView(dimension));
+    if (!is_bindless_) continue;
+    util::CopyView(device, GetDescriptorCpuHandle(GetBindlessNullIndex(dimension)),
+                   GetNullView(dimension));
   }
   return true;
 }
@@ -88,9 +93,9 @@ void TextureDescriptors::ReleasePages() {
 }
 
 TextureDescriptors::Page TextureDescriptors::CreatePage(uint32_t size) const {
-  const auto heap = ui::d3d12::util::CreateDescriptorHeap(command_processor_.provider().GetDevice(),
-                                                          D3D12_DESCRIPTOR_HEAP_TYPE_CBV_SRV_UAV,
-                                                          size, D3D12_DESCRIPTOR_HEAP_FLAG_NONE);
+  const auto heap = util::CreateDescriptorHeap(command_processor_.provider().GetDevice(),
+                                               D3D12_DESCRIPTOR_HEAP_TYPE_CBV_SRV_UAV, size,
+                                               D3D12_DESCRIPTOR_HEAP_FLAG_NONE);
   return heap ? Page{heap, heap->GetCPUDescriptorHandleForHeapStart()} : Page{};
 }
 

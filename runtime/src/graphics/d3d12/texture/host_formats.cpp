@@ -101,7 +101,7 @@ constexpr Row kRows[] = {
 };
 
 constexpr auto kRowsByFormat = [] {
-  std::array<Row, 64> rows{};
+  std::array<Row, xenos::kTextureFormatCount> rows{};
   for (const Row& row : kRows) rows[static_cast<uint32_t>(row.format)] = row;
   return rows;
 }();

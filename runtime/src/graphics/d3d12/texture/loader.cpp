@@ -87,8 +87,8 @@ bool TextureLoader::Convert(const Job& job, TextureCache::Parts parts) {
   }
 
   const Shader& shader = ShaderAt(job.shader.index);
-  DeferredCommandList& list = command_processor_.deferred_command_list();
-  command_processor_.BindInternalPipeline(
+  DeferredCommandList& list = command_processor_.recorder().list();
+  command_processor_.recorder().BindInternalPipeline(
       (is_scaled ? shader.scaled_pipeline : shader.pipeline).Get());
   list.SetComputeRootSignature(root_signature_.Get());
   constexpr uint32_t kElementLog2 = LoadShaderInfo::kDestinationElementLog2;
@@ -114,7 +114,7 @@ void TextureLoader::BindSharedMemory(const Job& job, const DescriptorHandles& de
   const uint32_t element_log2 = job.shader.source_element_log2();
   shared_memory_.TransitionBuffer(D3D12SharedMemory::kReadState);
   if (!is_bindless_) shared_memory_.CopyTypedSrvDescriptor(descriptor.cpu, element_log2);
-  command_processor_.deferred_command_list().SetComputeRootDescriptorTable(
+  command_processor_.recorder().list().SetComputeRootDescriptorTable(
       kSource, is_bindless_ ? command_processor_.GetSharedMemoryTypedSrvHandles(element_log2).gpu
                             : descriptor.gpu);
 }
@@ -126,7 +126,7 @@ bool TextureLoader::BindScaledMemory(const Job& job, Part part,
   if (!scaled_memory_->MakeCurrent(start, length, element_log2)) return false;
   scaled_memory_->SetBufferState(D3D12_RESOURCE_STATE_NON_PIXEL_SHADER_RESOURCE);
   scaled_memory_->CreateSrv(descriptor.cpu, element_log2);
-  command_processor_.deferred_command_list().SetComputeRootDescriptorTable(kSource, descriptor.gpu);
+  command_processor_.recorder().list().SetComputeRootDescriptorTable(kSource, descriptor.gpu);
   return true;
 }
 
@@ -154,13 +154,13 @@ void TextureLoader::Dispatch(const Job& job, const LoadPlan::StoredLevel& stored
       stored.columns, LoadShaderInfo::kGroupWidth * job.shader.blocks_per_thread());
   const uint32_t groups_y = DivideRoundingUp(stored.rows, LoadShaderInfo::kGroupHeight);
 
-  DeferredCommandList& list = command_processor_.deferred_command_list();
+  DeferredCommandList& list = command_processor_.recorder().list();
   const auto advance = [&](uint32_t& constant, size_t place, uint64_t by) {
     constant += static_cast<uint32_t>(by);
     list.SetComputeRoot32BitConstants(kConstants, 1, &constant, place / sizeof(uint32_t));
   };
   list.SetComputeRoot32BitConstants(kConstants, kConstantCount, &constants, 0);
-  command_processor_.FlushQueuedBarriers();
+  command_processor_.recorder().FlushQueuedBarriers();
   for (uint32_t layer = 0; layer < job.texture.guest_layout().layer_count; ++layer) {
     if (layer > 0) {
       advance(constants.guest_offset, offsetof(LoadConstants, guest_offset),
@@ -172,16 +172,16 @@ void TextureLoader::Dispatch(const Job& job, const LoadPlan::StoredLevel& stored
 }
 
 void TextureLoader::CopyToTexture(const Job& job) {
-  job.texture.UseAs(D3D12_RESOURCE_STATE_COPY_DEST, command_processor_);
-  command_processor_.QueueTransitionBarrier(job.scratch, D3D12_RESOURCE_STATE_UNORDERED_ACCESS,
-                                            D3D12_RESOURCE_STATE_COPY_SOURCE);
-  command_processor_.FlushQueuedBarriers();
+  job.texture.UseAs(D3D12_RESOURCE_STATE_COPY_DEST, command_processor_.recorder());
+  command_processor_.recorder().QueueTransitionBarrier(
+      job.scratch, D3D12_RESOURCE_STATE_UNORDERED_ACCESS, D3D12_RESOURCE_STATE_COPY_SOURCE);
+  command_processor_.recorder().FlushQueuedBarriers();
   const uint32_t level_count = job.texture.key().mip_max_level + 1;
   for (const LoadPlan::Level& level : job.plan.levels()) {
     const LoadPlan::StoredLevel& stored = job.plan.stored_levels()[level.stored];
     D3D12_PLACED_SUBRESOURCE_FOOTPRINT footprint = stored.footprint;
     for (uint32_t layer = 0; layer < job.texture.guest_layout().layer_count; ++layer) {
-      command_processor_.deferred_command_list().CopyTextureRegion(
+      command_processor_.recorder().list().CopyTextureRegion(
           util::SubresourceLocation(job.texture.resource(), level.number + layer * level_count), 0,
           0, 0, util::FootprintLocation(job.scratch, footprint), &level.box);
       footprint.Offset += stored.layer_size;

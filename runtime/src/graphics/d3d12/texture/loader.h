@@ -9,6 +9,7 @@
 
 namespace zub::graphics::d3d12 {
 
+class D3D12CommandProcessor;
 class D3D12SharedMemory;
 class ScaledResolveMemory;
 

@@ -16,7 +16,6 @@ namespace util = ui::d3d12::util;
 constexpr uint64_t kGibibyte = 1 << 30;
 constexpr uint64_t kBufferSize = 2 * kGibibyte;
 constexpr uint64_t kHeapSize = 16 << 20;
-constexpr uint32_t kTileSize = D3D12_TILED_RESOURCE_TILE_SIZE_IN_BYTES;
 
 }  // namespace
 
@@ -31,7 +30,7 @@ ScaledResolveMemory::ScaledResolveMemory(D3D12CommandProcessor& command_processo
 
 // Submissions do not overlap, so the first use of a buffer in one needs no barrier.
 void ScaledResolveMemory::OnSubmissionBegin() {
-  for (ScaledResolveBuffer& buffer : buffers_) buffer.is_uav_barrier_pending = false;
+  for (TrackedResource& buffer : buffers_) buffer.ForgetUavWrites();
   std::ranges::fill(buffers_in_use_, std::nullopt);
 }
 
@@ -59,7 +58,7 @@ bool ScaledResolveMemory::Commit(uint32_t start, uint32_t length, uint32_t lengt
   if (!range) return false;
   const uint32_t last_buffer = UpperBuffer(range->last() / kGibibyte);
   for (uint32_t i = LowerBuffer(range->start / kGibibyte); i <= last_buffer; ++i) {
-    if (!buffers_[i].resource && !CreateBuffer(i)) return false;
+    if (!buffers_[i] && !CreateBuffer(i)) return false;
   }
   for (auto i = static_cast<uint32_t>(range->start / kHeapSize); i <= range->last() / kHeapSize;
        ++i) {
@@ -69,14 +68,11 @@ bool ScaledResolveMemory::Commit(uint32_t start, uint32_t length, uint32_t lengt
 }
 
 bool ScaledResolveMemory::CreateBuffer(uint32_t index) {
-  const D3D12_RESOURCE_DESC desc =
-      util::BufferDesc(std::min(SizeAt(scale_) - index * kGibibyte, kBufferSize),
-                       D3D12_RESOURCE_FLAG_ALLOW_UNORDERED_ACCESS);
-  ScaledResolveBuffer& buffer = buffers_[index];
-  if (SUCCEEDED(command_processor_.provider().GetDevice()->CreateReservedResource(
-          &desc, buffer.state, nullptr, IID_PPV_ARGS(buffer.resource.ReleaseAndGetAddressOf())))) {
-    return true;
-  }
+  constexpr D3D12_RESOURCE_STATES kFirstState = D3D12_RESOURCE_STATE_UNORDERED_ACCESS;
+  const uint64_t size = std::min(SizeAt(scale_) - index * kGibibyte, kBufferSize);
+  buffers_[index] = {util::CreateReservedBuffer(command_processor_.provider(), size, kFirstState),
+                     kFirstState};
+  if (buffers_[index]) return true;
   ZUB_ERROR(Gpu,
             "D3D12TextureCache: Failed to create a 2 GB tiled buffer for draw resolution scaling");
   return false;
@@ -84,25 +80,15 @@ bool ScaledResolveMemory::CreateBuffer(uint32_t index) {
 
 bool ScaledResolveMemory::CreateHeap(uint32_t index) {
   const ui::d3d12::D3D12Provider& provider = command_processor_.provider();
-  const D3D12_HEAP_DESC desc{
-      .SizeInBytes = kHeapSize,
-      .Properties = {.Type = D3D12_HEAP_TYPE_DEFAULT},
-      .Flags = provider.GetNonZeroedHeapFlag() | D3D12_HEAP_FLAG_ALLOW_ONLY_BUFFERS,
-  };
-  if (FAILED(provider.GetDevice()->CreateHeap(
-          &desc, IID_PPV_ARGS(heaps_[index].ReleaseAndGetAddressOf())))) {
+  heaps_[index] = util::CreateTileHeap(provider, kHeapSize);
+  if (!heaps_[index]) {
     ZUB_ERROR(Gpu, "D3D12TextureCache: Failed to create a scaled resolve tile heap");
     return false;
   }
   const uint64_t start = index * kHeapSize;
   for (uint32_t i = LowerBuffer(start / kGibibyte); i <= UpperBuffer(start / kGibibyte); ++i) {
-    const D3D12_TILED_RESOURCE_COORDINATE place{
-        .X = static_cast<UINT>((start - i * kGibibyte) / kTileSize)};
-    const D3D12_TILE_REGION_SIZE size{.NumTiles = kHeapSize / kTileSize};
-    const UINT first_tile = 0;
-    provider.GetDirectQueue()->UpdateTileMappings(buffers_[i].resource.Get(), 1, &place, &size,
-                                                  heaps_[index].Get(), 1, nullptr, &first_tile,
-                                                  &size.NumTiles, D3D12_TILE_MAPPING_FLAG_NONE);
+    util::MapTileHeap(provider, buffers_[i].Get(), start - i * kGibibyte, heaps_[index].Get(),
+                      kHeapSize);
   }
   command_processor_.MarkQueueOperationsPending();
   return true;
@@ -117,13 +103,13 @@ bool ScaledResolveMemory::MakeCurrent(uint32_t start, uint32_t length,
   const uint64_t first = range->start / kGibibyte;
   const uint64_t last = range->last() / kGibibyte;
   const std::optional<uint32_t> chosen = ChooseBuffer(first, last);
-  if (!chosen || !buffers_[*chosen].resource) return false;
+  if (!chosen || !buffers_[*chosen]) return false;
   for (uint64_t gibibyte = first; gibibyte <= last; ++gibibyte) {
     const std::optional<uint32_t> before = std::exchange(buffers_in_use_[gibibyte], chosen);
     if (!before || before == chosen) continue;
-    command_processor_.QueueAliasingBarrier(buffers_[*before].resource.Get(),
-                                            buffers_[*chosen].resource.Get());
-    buffers_[*before].is_uav_barrier_pending = false;
+    command_processor_.recorder().QueueAliasingBarrier(buffers_[*before].Get(),
+                                                       buffers_[*chosen].Get());
+    buffers_[*before].ForgetUavWrites();
   }
   current_ = *range;
   return true;
@@ -143,7 +129,7 @@ std::optional<uint32_t> ScaledResolveMemory::CurrentBuffer() const {
 D3D12TextureCache::ScaledResolveRange ScaledResolveMemory::current_range() const {
   const std::optional<uint32_t> index = CurrentBuffer();
   if (!index) return {};
-  return {buffers_[*index].resource.Get(), current_.start - *index * kGibibyte, current_.length};
+  return {buffers_[*index].Get(), current_.start - *index * kGibibyte, current_.length};
 }
 
 void ScaledResolveMemory::CreateSrv(D3D12_CPU_DESCRIPTOR_HANDLE handle,
@@ -165,19 +151,9 @@ void ScaledResolveMemory::CreateUav(D3D12_CPU_DESCRIPTOR_HANDLE handle,
 }
 
 void ScaledResolveMemory::SetBufferState(D3D12_RESOURCE_STATES state) {
-  ScaledResolveBuffer& buffer = buffers_[CurrentBuffer().value()];
-  const bool was_written = std::exchange(buffer.is_uav_barrier_pending, false);
-  if (buffer.state != state) {
-    command_processor_.QueueTransitionBarrier(buffer.resource.Get(),
-                                              std::exchange(buffer.state, state), state);
-  } else if (was_written) {
-    command_processor_.QueueUavBarrier(buffer.resource.Get());
-  }
+  buffers_[CurrentBuffer().value()].UseAs(state, command_processor_.recorder());
 }
 
-void ScaledResolveMemory::MarkUavWritten() {
-  ScaledResolveBuffer& buffer = buffers_[CurrentBuffer().value()];
-  buffer.is_uav_barrier_pending = buffer.state == D3D12_RESOURCE_STATE_UNORDERED_ACCESS;
-}
+void ScaledResolveMemory::MarkUavWritten() { buffers_[CurrentBuffer().value()].MarkUavWritten(); }
 
 }  // namespace zub::graphics::d3d12

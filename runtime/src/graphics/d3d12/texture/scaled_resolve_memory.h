@@ -12,6 +12,7 @@
 #include <vector>
 
 #include "zub/graphics/d3d12/texture_cache.h"
+#include "zub/graphics/d3d12/tracked_resource.h"
 
 namespace zub::graphics::d3d12 {
 
@@ -35,12 +36,6 @@ class ScaledResolveMemory {
   void MarkUavWritten();
 
  private:
-  struct ScaledResolveBuffer {
-    platform::ComPtr<ID3D12Resource> resource;
-    D3D12_RESOURCE_STATES state = D3D12_RESOURCE_STATE_UNORDERED_ACCESS;
-    bool is_uav_barrier_pending = false;
-  };
-
   // Scaled bytes.
   struct Range {
     uint64_t start = 0;
@@ -62,7 +57,7 @@ class ScaledResolveMemory {
   D3D12CommandProcessor& command_processor_;
   const ResolutionScale scale_;
   std::vector<platform::ComPtr<ID3D12Heap>> heaps_;
-  std::vector<ScaledResolveBuffer> buffers_;
+  std::vector<TrackedResource> buffers_;
 
   std::vector<std::optional<uint32_t>> buffers_in_use_;  // by GiB, in this submission
   Range current_;

@@ -1,7 +1,6 @@
 #include "texture.h"
 
 #include "descriptors.h"
-#include "zub/graphics/d3d12/command_processor.h"
 
 namespace zub::graphics::d3d12 {
 
@@ -9,9 +8,9 @@ D3D12Texture::~D3D12Texture() {
   for (const auto& [key, index] : views_) descriptors_.ReleaseDescriptor(index);
 }
 
-void D3D12Texture::UseAs(D3D12_RESOURCE_STATES state, D3D12CommandProcessor& command_processor) {
+void D3D12Texture::UseAs(D3D12_RESOURCE_STATES state, CommandRecorder& recorder) {
   MarkAsUsed();
-  command_processor.QueueTransitionBarrier(resource(), std::exchange(state_, state), state);
+  resource_.UseAs(state, recorder);
 }
 
 std::optional<uint32_t> D3D12Texture::FindDescriptor(const DescriptorKey& wanted) const {

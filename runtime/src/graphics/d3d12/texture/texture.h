@@ -8,11 +8,11 @@
 #include <vector>
 
 #include "host_formats.h"
+#include "zub/graphics/d3d12/tracked_resource.h"
 #include "zub/graphics/pipeline/texture/cache.h"
 
 namespace zub::graphics::d3d12 {
 
-class D3D12CommandProcessor;
 class TextureDescriptors;
 
 class D3D12Texture final : public TextureCache::Texture {
@@ -31,7 +31,7 @@ class D3D12Texture final : public TextureCache::Texture {
                bool track_usage, platform::ComPtr<ID3D12Resource> resource,
                const HostFormat& format, TextureDescriptors& descriptors)
       : Texture(cache, key, host_memory_usage, track_usage),
-        resource_(std::move(resource)),
+        resource_(std::move(resource), kFirstState),
         format_(format),
         descriptors_(descriptors) {}
   ~D3D12Texture() override;
@@ -40,7 +40,7 @@ class D3D12Texture final : public TextureCache::Texture {
   const HostFormat& format() const { return format_; }
 
   // Marks it as used, and queues the barrier if one is needed.
-  void UseAs(D3D12_RESOURCE_STATES state, D3D12CommandProcessor& command_processor);
+  void UseAs(D3D12_RESOURCE_STATES state, CommandRecorder& recorder);
 
   std::optional<uint32_t> FindDescriptor(const DescriptorKey& key) const;
   void AddDescriptor(const DescriptorKey& key, uint32_t index) { views_.emplace_back(key, index); }
@@ -49,8 +49,7 @@ class D3D12Texture final : public TextureCache::Texture {
   std::unique_ptr<D3D12Texture>& wrapper() { return wrapper_; }
 
  private:
-  platform::ComPtr<ID3D12Resource> resource_;
-  D3D12_RESOURCE_STATES state_ = kFirstState;
+  TrackedResource resource_;
   const HostFormat format_;
   TextureDescriptors& descriptors_;
   std::vector<std::pair<DescriptorKey, uint32_t>> views_;

@@ -25,32 +25,28 @@ constexpr D3D12_RESOURCE_STATES kShaderResource =
 
 }  // namespace
 
-bool D3D12TextureCache::FitResolutionScaleToDevice(uint32_t& x, uint32_t& y,
+bool D3D12TextureCache::FitResolutionScaleToDevice(ResolutionScale& scale,
                                                    const ui::d3d12::D3D12Provider& provider) {
   const auto fits = [&] {
-    const ResolutionScale scale{x, y};
     const uint32_t needed_bits = std::bit_width(ScaledResolveMemory::SizeAt(scale) - 1);
     return !scale.is_scaled() || (provider.GetTiledResourcesTier() > 0 &&
                                   needed_bits <= provider.GetMaxGpuVirtualAddressBitsPerResource());
   };
   if (fits()) return true;
-  while (!fits()) --(x < y ? y : x);
+  while (!fits()) --(scale.x < scale.y ? scale.y : scale.x);
   return false;
 }
 
 D3D12TextureCache::D3D12TextureCache(const RegisterFile& registers,
-                                     D3D12SharedMemory& shared_memory,
-                                     uint32_t draw_resolution_scale_x,
-                                     uint32_t draw_resolution_scale_y,
+                                     D3D12SharedMemory& shared_memory, ResolutionScale scale,
                                      D3D12CommandProcessor& command_processor,
                                      bool bindless_resources_used)
-    : TextureCache(registers, shared_memory, {draw_resolution_scale_x, draw_resolution_scale_y}),
+    : TextureCache(registers, shared_memory, scale),
       command_processor_(command_processor),
       provider_(command_processor.provider()),
-      scaled_memory_(
-          draw_resolution_scale().is_scaled()
-              ? std::make_unique<ScaledResolveMemory>(command_processor, draw_resolution_scale())
-              : nullptr),
+      scaled_memory_(scale.is_scaled()
+                         ? std::make_unique<ScaledResolveMemory>(command_processor, scale)
+                         : nullptr),
       loader_(std::make_unique<TextureLoader>(command_processor, shared_memory,
                                               scaled_memory_.get(), bindless_resources_used)),
       descriptors_(
@@ -108,7 +104,7 @@ void D3D12TextureCache::RequestTextures(uint32_t used_mask) {
       auto& texture = static_cast<D3D12Texture&>(*any);
       // Whether a shader will want it is not known yet, and no load can be recorded then.
       if (used.key.is_3d()) GetOrCreate3DAs2DWrapper(texture);
-      texture.UseAs(kShaderResource, command_processor_);
+      texture.UseAs(kShaderResource, command_processor_.recorder());
     }
   }
 }
@@ -119,7 +115,7 @@ std::optional<D3D12TextureCache::SwapTexture> D3D12TextureCache::RequestSwapText
   if (!key.is_valid || key.dimension != DataDimension::k2D || !key.base_page) return std::nullopt;
   auto* texture = static_cast<D3D12Texture*>(FindOrCreateTexture(key));
   if (!texture || !LoadTextureData(*texture)) return std::nullopt;
-  texture->UseAs(D3D12_RESOURCE_STATE_NON_PIXEL_SHADER_RESOURCE, command_processor_);
+  texture->UseAs(D3D12_RESOURCE_STATE_NON_PIXEL_SHADER_RESOURCE, command_processor_.recorder());
   const uint32_t swizzle = ComposeHostSwizzle(fetch.swizzle, HostSwizzleForFormat(key));
   return SwapTexture{
       .resource = texture->resource(),
@@ -187,9 +183,7 @@ std::unique_ptr<D3D12Texture> D3D12TextureCache::CreateTexture(const TextureKey&
   desc.DepthOrArraySize = static_cast<UINT16>(key.depth_or_layers());
   desc.MipLevels = static_cast<UINT16>(key.mip_max_level + 1);
   ID3D12Device* device = provider_.GetDevice();
-  auto resource = util::CreateCommittedResource(device, D3D12_HEAP_TYPE_DEFAULT,
-                                                provider_.GetNonZeroedHeapFlag(), desc,
-                                                D3D12Texture::kFirstState);
+  auto resource = util::CreateGpuResource(provider_, desc, D3D12Texture::kFirstState);
   if (!resource) return nullptr;
   return std::make_unique<D3D12Texture>(*this, key,
                                         device->GetResourceAllocationInfo(0, 1, &desc).SizeInBytes,
@@ -222,7 +216,7 @@ D3D12Texture* D3D12TextureCache::GetOrCreate3DAs2DWrapper(D3D12Texture& texture)
     if (is_new) wrapper.reset();
     return nullptr;
   }
-  wrapper->UseAs(kShaderResource, command_processor_);
+  wrapper->UseAs(kShaderResource, command_processor_.recorder());
   return wrapper.get();
 }
 

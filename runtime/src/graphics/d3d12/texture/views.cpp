@@ -11,9 +11,12 @@
 #include "zub/graphics/d3d12/texture_cache.h"
 #include "zub/graphics/pipeline/texture/flags.h"
 #include "zub/ui/d3d12/d3d12_provider.h"
+#include "zub/ui/d3d12/d3d12_util.h"
 
 namespace zub::graphics::d3d12 {
 namespace {
+
+namespace util = ui::d3d12::util;
 
 using xenos::DataDimension;
 
@@ -87,11 +90,9 @@ std::optional<uint32_t> D3D12TextureCache::FindDescriptor(
 void D3D12TextureCache::WriteTextureSrvDescriptor(const DxbcShader::TextureBinding& shader_binding,
                                                   D3D12_CPU_DESCRIPTOR_HANDLE handle) {
   const std::optional<uint32_t> index = FindDescriptor(shader_binding);
-  provider_.GetDevice()->CopyDescriptorsSimple(
-      1, handle,
-      index ? descriptors_->GetDescriptorCpuHandle(*index)
-            : descriptors_->GetNullView(shader_binding.dimension),
-      D3D12_DESCRIPTOR_HEAP_TYPE_CBV_SRV_UAV);
+  util::CopyView(provider_.GetDevice(), handle,
+                 index ? descriptors_->GetDescriptorCpuHandle(*index)
+                       : descriptors_->GetNullView(shader_binding.dimension));
 }
 
 uint32_t D3D12TextureCache::GetBindingBindlessSrvIndex(

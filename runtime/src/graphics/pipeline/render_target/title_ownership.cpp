@@ -5,6 +5,7 @@
 #include "zub/core/bits.h"
 #include "zub/core/log.h"
 #include "zub/core/log_limits.h"
+#include "zub/graphics/title_scene.h"
 
 ZUB_FLAG_BOOL(qx4_force_scene_composite_ownership_height, false, "GPU",
               "QX4 diagnostic: force the 1024x600 scene composite target ownership range to cover "
@@ -16,17 +17,7 @@ ZUB_FLAG_BOOL(qx4_clamp_scene_depth_ownership_height, true, "GPU",
 namespace zub::graphics {
 namespace {
 
-constexpr uint32_t kSceneHeight = 600;
-constexpr uint32_t kSceneDepthBase = 0x431;
-constexpr uint32_t kSceneCompositeBase = 0x62;
-constexpr uint32_t kRedGreenBlue = 0b111;
-
 LogCounter<32, 240> composite_draws;
-
-template <class Info>
-bool HasBase(Info info, uint32_t base) {
-  return info.base_tile == base && !info.base_bit_11;
-}
 
 void LogForcedHeight(const SceneDraw& draw, uint32_t height, uint32_t forced_height) {
   const reg::ColorInfo color = draw.regs.GetColorInfo(0);
@@ -37,9 +28,9 @@ void LogForcedHeight(const SceneDraw& draw, uint32_t height, uint32_t forced_hei
            "[QX4 rt-ownership] #{} pitch_pixels={} pitch_tiles={} msaa={} height_used={} "
            "render_height={} forced_height={} color0=0x{:08X} color_base={} depth=0x{:08X} "
            "depth_base={} z={} zw={} mask=0x{:X} length_tiles={}",
-           composite_draws.count(), kScenePitch, pitch_tiles, static_cast<uint32_t>(msaa), height,
-           draw.render_height, forced_height, std::bit_cast<uint32_t>(color),
-           uint32_t{color.base_tile}, std::bit_cast<uint32_t>(depth), uint32_t{depth.base_tile},
+           composite_draws.count(), title_scene::kPitch, pitch_tiles, static_cast<uint32_t>(msaa),
+           height, draw.render_height, forced_height, reg::ToWord(color), uint32_t{color.base_tile},
+           reg::ToWord(depth), uint32_t{depth.base_tile},
            uint32_t{draw.depth_control.depth_test_enable},
            uint32_t{draw.depth_control.depth_write_enable}, draw.color_mask,
            DivideRoundingUp(height, TileHeightPixels(msaa)) * pitch_tiles);
@@ -48,20 +39,17 @@ void LogForcedHeight(const SceneDraw& draw, uint32_t height, uint32_t forced_hei
 }  // namespace
 
 uint32_t AdjustSceneHeight(const SceneDraw& draw, uint32_t height) {
-  const uint32_t forced_height = std::min(draw.render_height, kSceneHeight);
+  const uint32_t forced_height = std::min(draw.render_height, title_scene::kHeight);
   if (FLAGS(qx4_clamp_scene_depth_ownership_height) && draw.uses_depth &&
-      HasBase(draw.regs.Get<reg::DepthInfo>(), kSceneDepthBase)) {
+      title_scene::HasBase(draw.regs.Get<reg::DepthInfo>(), title_scene::kDepthBaseTile)) {
     height = std::min(height, forced_height);
   }
 
-  if (!HasBase(draw.regs.GetColorInfo(0), kSceneCompositeBase) ||
-      (draw.color_mask & kRedGreenBlue) != kRedGreenBlue) {
-    return height;
-  }
-  const bool is_logged = composite_draws.Next();
+  if (!title_scene::DrawsComposite(draw.regs, draw.color_mask)) return height;
+  const bool is_due = composite_draws.Next();
   if (!FLAGS(qx4_force_scene_composite_ownership_height)) return height;
   height = std::max(height, forced_height);
-  if (is_logged) LogForcedHeight(draw, height, forced_height);
+  if (is_due) LogForcedHeight(draw, height, forced_height);
   return height;
 }
 

@@ -9,8 +9,6 @@
 
 namespace zub::graphics {
 
-inline constexpr uint32_t kScenePitch = 1040;
-
 struct SceneDraw {
   const RegisterFile& regs;
   RenderTargetKey surface;

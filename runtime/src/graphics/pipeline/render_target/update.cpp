@@ -6,6 +6,7 @@
 #include "zub/core/bits.h"
 #include "zub/core/log.h"
 #include "zub/graphics/pipeline/render_target/cache.h"
+#include "zub/graphics/title_scene.h"
 
 ZUB_FLAG_BOOL(mrt_edram_used_range_clamp_to_min, true, "GPU",
               "Clamp MRT EDRAM used range to minimum");
@@ -86,7 +87,7 @@ bool RenderTargetCache::Update(bool is_rasterization_done,
     const uint32_t render_height = ComputeRenderTargetHeight(surface->pitch_tiles, surface->msaa);
     uint32_t height = std::min(
         draw_extent_estimator_.EstimateDrawHeight(may_run_shader, vertex_shader), render_height);
-    if (surface_info.pitch == kScenePitch) {
+    if (surface_info.pitch == title_scene::kPitch) {
       height = AdjustSceneHeight({register_file_, *surface, normalized_depth_control,
                                   normalized_color_mask, targets.has_depth(), render_height},
                                  height);

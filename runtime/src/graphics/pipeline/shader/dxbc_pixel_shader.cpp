@@ -96,8 +96,7 @@ void DxbcShaderTranslator::EmitPixelShaderPrologue() {
 // The pixel's position in xy, and a point's own coordinates in zw. The signs say more: x that the
 // face is a back face, y that the primitive is a point, z that it is a line.
 void DxbcShaderTranslator::EmitParameterGeneration(uint32_t guest_register) {
-  const uint32_t scale_x = configuration_.resolution_scale_x;
-  const uint32_t scale_y = configuration_.resolution_scale_y;
+  const auto [scale_x, scale_y] = configuration_.scale;
   const DxbcScratch p(temps_);
 
   a_.EmitRoundNi(p["xy"], PositionInput(0b0011));
@@ -122,8 +121,7 @@ void DxbcShaderTranslator::EmitParameterGeneration(uint32_t guest_register) {
 
 // Of all the host's invocations for one pixel of the guest, only one may export.
 void DxbcShaderTranslator::EmitMemoryExportRestriction() {
-  const uint32_t scale_x = configuration_.resolution_scale_x;
-  const uint32_t scale_y = configuration_.resolution_scale_y;
+  const auto [scale_x, scale_y] = configuration_.scale;
   const Reg may_export = system_.export_state.x();
   const DxbcScratch t(temps_);
 

@@ -19,11 +19,11 @@ constexpr uint32_t kNoBlending = 0x00010001;
 }  // namespace
 
 uint32_t DxbcShaderTranslator::EdramTileWidth() const {
-  return xenos::kEdramTileWidthSamples * configuration_.resolution_scale_x;
+  return xenos::kEdramTileWidthSamples * configuration_.scale.x;
 }
 
 uint32_t DxbcShaderTranslator::EdramTileSize() const {
-  return EdramTileWidth() * xenos::kEdramTileHeightSamples * configuration_.resolution_scale_y;
+  return EdramTileWidth() * xenos::kEdramTileHeightSamples * configuration_.scale.y;
 }
 
 void DxbcShaderTranslator::EmitRovPrologue() {

@@ -188,9 +188,7 @@ void DxbcShaderTranslator::EmitGetWeights(const TextureFetch& fetch) {
     }
     const Reg texels = (in_texels ? value : fetch.size).Mask(scaled_axes);
     EmitIfResolutionScaled(fetch, value.w());
-    a_.EmitMul(
-        texels, texels,
-        {float(configuration_.resolution_scale_x), float(configuration_.resolution_scale_y)});
+    a_.EmitMul(texels, texels, {float(configuration_.scale.x), float(configuration_.scale.y)});
     a_.EmitEndIf();
   }
 
@@ -247,8 +245,7 @@ void DxbcShaderTranslator::EmitOffsetCoordinates(const TextureFetch& fetch, cons
   const Reg scaled = coordinates.Mask(fetch.axes() & GetResolutionScaledAxes());
   const Reg unscaled = coordinates.Mask(fetch.axes() & ~scaled.mask);
   if (scaled.mask) {
-    const Src texel{1.0f / configuration_.resolution_scale_x,
-                    1.0f / configuration_.resolution_scale_y};
+    const Src texel{1.0f / configuration_.scale.x, 1.0f / configuration_.scale.y};
     EmitIfResolutionScaled(fetch, coordinates.w());
     a_.EmitMad(scaled, offsets, texel, operand);
     a_.EmitElse();

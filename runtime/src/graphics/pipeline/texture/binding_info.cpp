@@ -1,8 +1,5 @@
 // What a fetch constant says of its texture.
 
-#include <array>
-#include <bit>
-
 #include "zub/core/log.h"
 #include "zub/core/log_limits.h"
 #include "zub/graphics/flags.h"
@@ -48,7 +45,7 @@ constexpr TextureFormat BaseFormatOf(TextureFormat format) {
 
 bool CheckType(const TextureFetchConstant& fetch) {
   if (fetch.type == xenos::FetchConstantType::kTexture) return true;
-  const auto words = std::bit_cast<std::array<uint32_t, 6>>(fetch);
+  const auto words = fetch.words();
   if (fetch.type != xenos::FetchConstantType::kInvalidTexture) {
     ZUB_WARN(Gpu, "Texture fetch constant ({:08X}) is completely invalid!", fmt::join(words, " "));
     return false;

@@ -41,7 +41,7 @@ TextureCache::TextureCache(const RegisterFile& registers, SharedMemory& shared_m
 
 TextureCache::~TextureCache() = default;
 
-bool TextureCache::ReadDrawResolutionScaleFlags(uint32_t& x, uint32_t& y) {
+bool TextureCache::ReadDrawResolutionScaleFlags(ResolutionScale& scale) {
   const auto read = [](const char* axis_flag, int32_t value) {
     const bool follows_both =
         cvar::IsFlagNonDefault("resolution_scale") && !cvar::IsFlagNonDefault(axis_flag);
@@ -49,8 +49,8 @@ bool TextureCache::ReadDrawResolutionScaleFlags(uint32_t& x, uint32_t& y) {
   };
   const int32_t wanted_x = read("draw_resolution_scale_x", FLAGS(draw_resolution_scale_x));
   const int32_t wanted_y = read("draw_resolution_scale_y", FLAGS(draw_resolution_scale_y));
-  x = std::clamp(wanted_x, 1, kLargestScale);
-  y = std::clamp(wanted_y, 1, kLargestScale);
+  scale.x = std::clamp(wanted_x, 1, kLargestScale);
+  scale.y = std::clamp(wanted_y, 1, kLargestScale);
   return wanted_x <= kLargestScale && wanted_y <= kLargestScale;
 }
 

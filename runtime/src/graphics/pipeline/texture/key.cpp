@@ -14,7 +14,6 @@ namespace {
 
 constexpr uint32_t kPitchUnit = xenos::TextureFetchConstant::kPitchUnit;
 constexpr uint32_t kLargestPitchDiv32 = 511;
-constexpr uint32_t kLinearMipRowAlignment = 256;
 
 constexpr const char* kDimensionNames[] = {"1D", "2D", "3D", "cube"};
 
@@ -25,7 +24,8 @@ uint32_t SecondLevelPitch(const TextureKey& key) {
   const auto pitch = static_cast<uint32_t>(RoundUp(RoundUp(width, traits.block_width), kPitchUnit));
   if (key.tiled) return pitch;
   const uint32_t block_size = std::max(traits.bytes_per_block(), 1u);
-  const uint64_t row = RoundUp(pitch / traits.block_width * block_size, kLinearMipRowAlignment);
+  const uint64_t row =
+      RoundUp(pitch / traits.block_width * block_size, texture_layout::kLinearRowAlignment);
   return static_cast<uint32_t>(row / block_size * traits.block_width);
 }
 

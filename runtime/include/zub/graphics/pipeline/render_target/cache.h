@@ -100,8 +100,6 @@ class RenderTargetCache {
 
   virtual RenderTargetPath RenderTargetPathInUse() const = 0;
   ResolutionScale draw_resolution_scale() const { return scale_; }
-  uint32_t draw_resolution_scale_x() const { return scale_.x; }
-  uint32_t draw_resolution_scale_y() const { return scale_.y; }
 
   // Before every draw. False: it cannot be done.
   virtual bool Update(bool is_rasterization_done, reg::DepthControl normalized_depth_control,

@@ -9,17 +9,6 @@
 
 namespace zub::graphics {
 
-// The samples of a pixel lie below each other, and with four also beside each other.
-constexpr uint32_t SampleColumnsLog2(xenos::MsaaSamples msaa) {
-  return msaa >= xenos::MsaaSamples::k4X;
-}
-constexpr uint32_t SampleRowsLog2(xenos::MsaaSamples msaa) {
-  return msaa >= xenos::MsaaSamples::k2X;
-}
-constexpr uint32_t SampleCount(xenos::MsaaSamples msaa) {
-  return 1u << static_cast<uint32_t>(msaa);
-}
-
 constexpr uint32_t TileWidthPixels(xenos::MsaaSamples msaa, bool is_64bpp = false) {
   return xenos::kEdramTileWidthSamples >> (SampleColumnsLog2(msaa) + is_64bpp);
 }

@@ -20,6 +20,7 @@
 #include "zub/graphics/dxbc/temps.h"
 #include "zub/graphics/pipeline/shader/dxbc_bindings.h"
 #include "zub/graphics/pipeline/shader/translator.h"
+#include "zub/graphics/resolution_scale.h"
 
 namespace zub::graphics {
 
@@ -34,14 +35,11 @@ class DxbcShaderTranslator : public ShaderTranslator {
     bool rov_edram = false;
     bool pwl_gamma_in_shader = false;  // for host render targets that hold gamma colours
     bool native_2x_msaa = false;
-    uint32_t resolution_scale_x = 1;
-    uint32_t resolution_scale_y = 1;
+    ResolutionScale scale;
     bool force_source_map = false;
 
     // As a mask of the components x and y.
-    uint32_t scaled_axes() const {
-      return (resolution_scale_x > 1) | (resolution_scale_y > 1) << 1;
-    }
+    uint32_t scaled_axes() const { return (scale.x > 1) | (scale.y > 1) << 1; }
   };
 
   explicit DxbcShaderTranslator(const Configuration& configuration);

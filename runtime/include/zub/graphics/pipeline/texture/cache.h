@@ -33,7 +33,7 @@ class TextureCache {
  public:
   using TextureKey = graphics::TextureKey;
 
-  static constexpr uint32_t kBindingCount = 32;
+  static constexpr uint32_t kBindingCount = xenos::kTextureFetchConstantCount;
 
   // The base level and the mips lie at two addresses, and are loaded and watched apart.
   enum class Part : uint32_t { kBase, kMips };
@@ -110,12 +110,10 @@ class TextureCache {
   virtual ~TextureCache();
 
   // False when a flag asks for more than the largest scale, which is taken instead.
-  static bool ReadDrawResolutionScaleFlags(uint32_t& x, uint32_t& y);
+  static bool ReadDrawResolutionScaleFlags(ResolutionScale& scale);
   static BindingInfo BindingInfoFromFetchConstant(const xenos::TextureFetchConstant& fetch);
 
   ResolutionScale draw_resolution_scale() const { return scale_; }
-  uint32_t draw_resolution_scale_x() const { return scale_.x; }
-  uint32_t draw_resolution_scale_y() const { return scale_.y; }
 
   virtual void DropAllTextures();
   virtual void OnSubmissionCompleted(uint64_t completed_submission);
