@@ -273,7 +273,7 @@ TEST_F(Cache, ADamagedEntryDropsItsDraws) {
   const std::vector<Entry> sound = cache.index;
   for (const auto& damage : damages) {
     std::ranges::for_each(cache.index, damage);
-    EXPECT_EQ(DrawnColor(), 0u);
+    for (int frame = 0; frame < 2; ++frame) EXPECT_EQ(DrawnColor(), 0u);
     std::ranges::copy(sound, cache.index.begin());
   }
   EXPECT_EQ(Count("is damaged"), 2u);

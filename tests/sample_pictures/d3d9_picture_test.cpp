@@ -34,6 +34,8 @@ struct Path {
   // It has no multisampling, and makes its own mips, whose blocks lose some of their hue. That
   // counts for more in the small cells of a close view.
   int tolerance = 10;
+  // The game draws 1280 x 720 in any case.
+  bool has_other_sizes = false;
 };
 
 void PrintTo(const Path& path, std::ostream* out) { *out << path.name; }
@@ -43,17 +45,16 @@ class D3d9Picture : public testing::TestWithParam<Path> {};
 TEST_P(D3d9Picture, IsTheReferenceAndWhatTheGuestReadsBack) {
   const Path& path = GetParam();
   const std::pair<const char*, std::string> flags[] = {
-      {"cl", path.frame.Commands()},
-      {"qx4_d3d9", "true"},
-      {"qx4_d3d9_async", fmt::to_string(path.uses_worker)},
-      {"qx4_d3d9_profile", "true"},
-      {"qx4_d3d9_record", "true"}};
+      {"cl", path.frame.Commands()}, {"resolution", path.has_other_sizes ? "1080p" : "720p"},
+      {"qx4_d3d9", "true"},          {"qx4_d3d9_async", fmt::to_string(path.uses_worker)},
+      {"qx4_d3d9_profile", "true"},  {"qx4_d3d9_record", "true"}};
   for (const auto& [name, value] : flags) ASSERT_TRUE(cvar::SetFlagByName(name, value)) << name;
   test::CapturedLog log;
   test_device::BeginValidation();
 
   test::BareAppContext context;
   test::BareWindow window(context, 1280, 720);
+  if (path.has_other_sizes) window.Resize(2560, 1440);
   Runtime runtime(SAMPLE_GAME, "user", "", "");
   runtime.host() = {&context, &window};
   RuntimeConfig config;
@@ -77,7 +78,7 @@ TEST_P(D3d9Picture, IsTheReferenceAndWhatTheGuestReadsBack) {
   runtime.Shutdown();
 
   ExpectReference(path.frame.reference, path.frame.ThumbnailOf(image), path.tolerance);
-  EXPECT_TRUE(ReadScreenshot("user").pixels == image.pixels);
+  EXPECT_TRUE(path.has_other_sizes || ReadScreenshot("user").pixels == image.pixels);
   for (const char* complaint : {"dropped", "SKIPPED", "failed"}) {
     EXPECT_EQ(log.Count(complaint), 0u) << complaint;
   }
@@ -87,6 +88,7 @@ TEST_P(D3d9Picture, IsTheReferenceAndWhatTheGuestReadsBack) {
 INSTANTIATE_TEST_SUITE_P(, D3d9Picture,
                          testing::Values(Path{"Menu", kMenu, false},
                                          Path{"MenuByWorker", kMenu, true},
+                                         Path{"MenuOnAnotherDisplay", kMenu, false, 10, true},
                                          Path{"Arena", kArena, false},
                                          Path{"ArenaByWorker", kArena, true},
                                          Path{"Rewritten", kRewritten, false, 20},

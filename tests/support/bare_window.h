@@ -1,6 +1,8 @@
 // An open window on no desktop. Whoever makes it is the UI thread, and sends its events.
 #pragma once
 
+#include <string_view>
+
 #include "zub/ui/app_context.h"
 #include "zub/ui/window.h"
 
@@ -24,6 +26,18 @@ class BareWindow final : public ui::Window {
     FinishClose();
   }
 
+  void Resize(uint32_t width, uint32_t height) {
+    WindowDestructionReceiver receiver(this);
+    OnActualSizeUpdate(width, height, receiver);
+  }
+  void Move(int32_t x, int32_t y) {
+    ui::MouseEvent move(this);
+    move.x = x;
+    move.y = y;
+    WindowDestructionReceiver receiver(this);
+    OnMouseMove(move, receiver);
+  }
+
   // These answer whether a listener has taken the event.
   bool Press(uint16_t key) {
     ui::KeyEvent down(this), up(this);
@@ -32,6 +46,17 @@ class BareWindow final : public ui::Window {
     OnKeyDown(down, receiver);
     OnKeyUp(up, receiver);
     return down.handled;
+  }
+  bool Type(std::string_view text) {
+    bool is_taken = true;
+    WindowDestructionReceiver receiver(this);
+    for (const char letter : text) {
+      ui::KeyEvent event(this);
+      event.key_code = letter;
+      OnKeyChar(event, receiver);
+      is_taken &= event.handled;
+    }
+    return is_taken;
   }
   bool Click(int32_t x, int32_t y) {
     ui::MouseEvent down(this);
@@ -47,8 +72,7 @@ class BareWindow final : public ui::Window {
 
  private:
   bool OpenImpl() override {
-    WindowDestructionReceiver receiver(this);
-    OnActualSizeUpdate(desired_width(), desired_height(), receiver);
+    Resize(desired_width(), desired_height());
     return true;
   }
   void ApplyPaintRequest() override {}

@@ -102,6 +102,12 @@ Abilities AbilitiesOf(VkPhysicalDevice device) {
 
 void RestrictAbilities(void (*restriction)(Abilities&)) { test_restriction = restriction; }
 
+VkPhysicalDeviceType TypeOf(VkPhysicalDevice device) {
+  VkPhysicalDeviceProperties properties;
+  vkGetPhysicalDeviceProperties(device, &properties);
+  return properties.deviceType;
+}
+
 std::vector<VkExtensionProperties> ExtensionsOf(VkPhysicalDevice device) {
   uint32_t count = 0;
   vkEnumerateDeviceExtensionProperties(device, nullptr, &count, nullptr);

@@ -36,6 +36,7 @@ Abilities AbilitiesOf(VkPhysicalDevice device);
 // lack.
 void RestrictAbilities(void (*restriction)(Abilities& abilities));
 
+VkPhysicalDeviceType TypeOf(VkPhysicalDevice device);
 std::vector<VkExtensionProperties> ExtensionsOf(VkPhysicalDevice device);
 bool HasExtension(const std::vector<VkExtensionProperties>& extensions, std::string_view name);
 

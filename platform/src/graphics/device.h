@@ -94,7 +94,7 @@ class Device final : public NamedObject<ID3D12Device> {
   void Initialize(NewMemory memory);
   // Held from taking it until its commands are submitted.
   [[nodiscard]] std::unique_lock<std::mutex> LockNewMemory() {
-    return std::unique_lock(new_memory_turn_);
+    return std::unique_lock(new_memory_mutex_);
   }
   std::vector<NewMemory> TakeNewMemory();
 
@@ -125,7 +125,7 @@ class Device final : public NamedObject<ID3D12Device> {
   TexelPairs texel_pairs_{memory_};
   std::atomic<HRESULT> removed_reason_ = S_OK;
 
-  std::mutex new_memory_turn_;
+  std::mutex new_memory_mutex_;
   std::mutex mutex_;  // of all below
   std::vector<NewMemory> new_memory_;
   std::vector<Fence*> fences_;

@@ -35,12 +35,6 @@ class Output final : public ComObject<IDXGIOutput> {
   }
 };
 
-VkPhysicalDeviceType TypeOf(VkPhysicalDevice device) {
-  VkPhysicalDeviceProperties properties;
-  vkGetPhysicalDeviceProperties(device, &properties);
-  return properties.deviceType;
-}
-
 class Factory final : public ComObject<IDXGIFactory5, IDXGIFactory2, IDXGIFactory1> {
  public:
   HRESULT EnumAdapters(UINT index, IDXGIAdapter** adapter) override {

@@ -166,12 +166,6 @@ bool IsUsable(VkPhysicalDevice device) {
          Covers(offered.depth_clip, wanted.depth_clip, kChainHeader);
 }
 
-VkPhysicalDeviceType TypeOf(VkPhysicalDevice device) {
-  VkPhysicalDeviceProperties properties;
-  vkGetPhysicalDeviceProperties(device, &properties);
-  return properties.deviceType;
-}
-
 int RankOf(VkPhysicalDevice device) {
   constexpr VkPhysicalDeviceType kFastestFirst[] = {
       VK_PHYSICAL_DEVICE_TYPE_DISCRETE_GPU, VK_PHYSICAL_DEVICE_TYPE_INTEGRATED_GPU,

@@ -378,6 +378,7 @@ class Reader {
         .type = static_cast<OperandType>(token >> 12 & 0xFF),
         .dimensions = static_cast<uint8_t>(token >> 20 & 3),
     };
+    // A domain shader has no other inputs.
     if (operand.type == OperandType::kInputControlPoint) operand.type = OperandType::kInput;
     const uint32_t component_count = token & 3;
     if (component_count == 3) Fail("an operand has more than four components");

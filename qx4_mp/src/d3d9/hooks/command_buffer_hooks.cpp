@@ -41,7 +41,7 @@ void DisableCmdBufWorker(uint8_t* base) {
 void qx4::d3d9::CountGuestDraw() { ++(playback_depth ? draws_inside : draws_outside); }
 
 QX4_HOOK(DisableCmdBufWorkerDvar, zub_824DA538) {
-  if (FLAGS(qx4_d3d9)) DisableCmdBufWorker(base);
+  if (IsForwarding()) DisableCmdBufWorker(base);
   CallGuest(body, ctx, base);
 }
 

@@ -35,13 +35,13 @@ void CountSwap() {
 // These return the renderer when the call is to be passed on to it.
 
 Renderer* RunBody(RecompiledFunction body, PPCContext& ctx, uint8_t* base) {
-  if (!CallGuest(body, ctx, base) || !FLAGS(qx4_d3d9)) return nullptr;
+  if (!CallGuest(body, ctx, base) || !IsForwarding()) return nullptr;
   return Renderer::Get().EnsureDevice() ? &Renderer::Get() : nullptr;
 }
 
 Renderer* RunDrawBody(RecompiledFunction body, PPCContext& ctx, uint8_t* base) {
   CountGuestDraw();
-  if (!FLAGS(qx4_d3d9)) return RunBody(body, ctx, base);
+  if (!IsForwarding()) return RunBody(body, ctx, base);
   CaptureDirtyMasks(ctx.r3.u32);
   const uint64_t start_ns = NowNs();
   if (!CallGuest(body, ctx, base)) return nullptr;
@@ -89,7 +89,7 @@ ZUB_GUEST_OVERRIDE(zub_D3DDevice_DrawVerticesUP) {
 // It returns the place where the caller is to write the constants.
 QX4_HOOK(ConstantBindingHook_820EAEB8, zub_820EAEB8) {
   const auto [device, is_pixel, first, count] = ArgumentsOf<4>(ctx, base);
-  if (!CallGuest(body, ctx, base) || !device || !FLAGS(qx4_d3d9)) return;
+  if (!CallGuest(body, ctx, base) || !device || !IsForwarding()) return;
   ConstantBindingStore::Find(device).RecordBinding(is_pixel ? kPixelStage : kVertexStage, first,
                                                    count, ctx.r3.u32);
 }

@@ -8,10 +8,17 @@
 
 namespace qx4::d3d9 {
 
+// As the flag was at the start. The settings may change it, but the other renderer would neither
+// take over nor give way.
+inline bool IsForwarding() {
+  static const bool is_forwarding = FLAGS(qx4_d3d9);
+  return is_forwarding;
+}
+
 // Before every body that may send the device's constants: the renderer would never learn of a
 // change whose mark was cleared without a draw.
 inline void CaptureDirtyMasks(uint32_t device) {
-  if (FLAGS(qx4_d3d9)) Renderer::Get().CaptureDirtyMasks(device);
+  if (IsForwarding()) Renderer::Get().CaptureDirtyMasks(device);
 }
 
 // Counts it as inside or outside the playback of a command buffer.

@@ -2,6 +2,7 @@
 
 #include <atomic>
 
+#include "d3d9/hooks/forwarding.h"
 #include "d3d9/renderer/diagnostics/dma_diagnostics.h"
 #include "d3d9/renderer/flags.h"
 #include "d3d9/resources/resource_tracker.h"
@@ -33,7 +34,7 @@ void ObserveCopy(const DmaCopy& copy, Log log) {
   const uint32_t mode = FLAGS(qx4_d3d9_dmacopy_mirror);
   if (mode == kOff) return;
   log();
-  if (mode != kLogOnly && FLAGS(qx4_d3d9)) MirrorDmaCopy(copy);
+  if (mode != kLogOnly && IsForwarding()) MirrorDmaCopy(copy);
 }
 
 }  // namespace

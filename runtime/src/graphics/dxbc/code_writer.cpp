@@ -78,7 +78,7 @@ class DxbcCodeWriter::Statement {
 };
 
 DxbcCodeWriter::Statement DxbcCodeWriter::Declare(Op opcode, uint32_t controls) {
-  if (const dxbc::Counter counter = CounterOf(opcode)) ++(statistics_.*counter);
+  if (const dxbc::Counter counter = dxbc::CounterOf(opcode)) ++(statistics_.*counter);
   return Statement(code_, static_cast<uint32_t>(opcode) | controls);
 }
 
@@ -344,7 +344,7 @@ void DxbcCodeWriter::EmitPlainOp(Op opcode) { Instruct(opcode); }
 void DxbcCodeWriter::EmitComponentwise(Op opcode,
                                        std::initializer_list<const DxbcDestOperand*> destinations,
                                        std::initializer_list<const DxbcSrcOperand*> sources) {
-  DxbcSrcOperand::Use use{.integer = ReadsIntegers(opcode)};
+  DxbcSrcOperand::Use use{.integer = dxbc::ReadsIntegers(opcode)};
   uint32_t controls = 0;
   for (const DxbcDestOperand* destination : destinations) {
     use.components |= destination->ComputedComponents();

@@ -97,7 +97,7 @@ std::vector<uint8_t> QosDataOf(uint64_t session_id) {
 }
 
 // Without guest memory for it, the data is left out.
-XnQosInfo MakeQosInfo(std::span<const uint8_t> data, uint32_t bits_per_second) {
+XnQosInfo FillQosInfo(std::span<const uint8_t> data, uint32_t bits_per_second) {
   constexpr uint16_t kProbes = 4;
   const uint32_t minimum = std::clamp<uint32_t>(FLAGS(xlive_web_qos_rtt_min_ms), 1, UINT16_MAX);
   XnQosInfo info{.flags = kQosComplete | kQosTargetContacted,
@@ -182,7 +182,7 @@ uint32_t NetDll_XNetQosLookup_entry(uint32_t, uint32_t count, MappedPtr<be_u32> 
   for (uint32_t i = 0; i < count; ++i) {
     const uint64_t session_id = ElementOf<XnKid>(ids, i).value();
     const std::vector<uint8_t> data = QosDataOf(session_id);
-    const XnQosInfo info = infos[i] = MakeQosInfo(data, bits_per_second);
+    const XnQosInfo info = infos[i] = FillQosInfo(data, bits_per_second);
     if (info.data) {
       const std::lock_guard lock(qos_mutex);
       data_blocks[block].push_back(info.data);

@@ -15,7 +15,9 @@ bool BeginWindow(const char* title, ImVec2 place, ImVec2 size, bool* is_open) {
                            std::clamp(display.y - size.y, 0.0f, place.y)},
                           ImGuiCond_FirstUseEver);
   ImGui::SetNextWindowSize(size, ImGuiCond_FirstUseEver);
-  ImGui::SetNextWindowSizeConstraints({}, display);
+  // The least size brings it back when the display grows again.
+  ImGui::SetNextWindowSizeConstraints(
+      {std::min(size.x / 2, display.x), std::min(size.y / 2, display.y)}, display);
   return ImGui::Begin(title, is_open);
 }
 

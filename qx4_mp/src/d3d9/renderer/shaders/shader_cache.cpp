@@ -124,7 +124,8 @@ bool ShaderCache::CreateShader(ShaderRecord& record) {
     result =
         device_->CreatePixelShader(tokens.data(), record.pixel_shader.ReleaseAndGetAddressOf());
   }
-  if (FAILED(result)) {
+  // It is tried again in every frame.
+  if (FAILED(result) && reported_refusals_.Take(hash)) {
     ZUB_ERROR(Gpu, "qx4_d3d9: Create{}Shader failed for 0x{:016X} ({:#x})",
               record.stage() == kPixelStage ? "Pixel" : "Vertex", hash,
               static_cast<uint32_t>(result));

@@ -60,6 +60,7 @@ class ShaderCache {
   PerStage<ShaderLiterals> last_literals_{};
   PerStage<const ShaderRecord*> last_applied_{};
   OncePerKey reported_damage_{32};
+  OncePerKey reported_refusals_{SIZE_MAX};
   ShaderProbes probes_;
   bool profiling_ = false;
   Profile profile_{};

@@ -18,30 +18,12 @@
 #include <type_traits>
 #include <vector>
 
+#include "platform/shader_opcodes.h"
+
 namespace zub::graphics {
 namespace dxbc {
 
-enum class OperandType : uint8_t {
-  kTemp = 0,
-  kInput = 1,
-  kOutput = 2,
-  kIndexableTemp = 3,
-  kImmediate = 4,
-  kSampler = 6,
-  kResource = 7,
-  kConstantBuffer = 8,
-  kOutputDepth = 12,
-  kNull = 13,
-  kOutputCoverage = 15,
-  kStream = 16,
-  kInputControlPoint = 25,
-  kDomainLocation = 28,
-  kUnorderedAccess = 30,
-  kThreadId = 32,
-  kInputCoverage = 35,
-  kOutputDepthLessEqual = 39,
-  kOutputStencil = 41,
-};
+using platform::shader::OperandType;
 
 // Masks have a bit for each component, swizzles two; x comes lowest.
 inline constexpr uint32_t kAllComponents = 0b1111;
