@@ -4,8 +4,6 @@
 #include <string>
 
 #include "shader_assembler.h"
-#include "shaders/small_quad_vs.h"
-#include "shaders/textured_ps.h"
 #include "work.h"
 
 namespace bench {

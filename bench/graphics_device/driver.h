@@ -8,8 +8,6 @@
 #include "allocator.h"
 #include "shader/translator.h"
 #include "shaders/operations_ps.h"
-#include "shaders/small_quad_vs.h"
-#include "shaders/textured_ps.h"
 #include "work.h"
 
 namespace bench {

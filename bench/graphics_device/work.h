@@ -4,6 +4,8 @@
 #include <cstring>
 #include <vector>
 
+#include "shaders/small_quad_vs.h"
+#include "shaders/textured_ps.h"
 #include "test_device.h"
 
 namespace bench {

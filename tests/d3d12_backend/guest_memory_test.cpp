@@ -5,8 +5,8 @@
 #include <numeric>
 
 #include "guest_gpu.h"
+#include "set_flag.h"
 #include "trace_reader.h"
-#include "zub/core/flags.h"
 #include "zub/graphics/d3d12/primitive_processor.h"
 
 namespace zub::graphics::d3d12 {
@@ -19,7 +19,7 @@ TEST(SharedMemoryOnDevice, UploadsCrossPoolPagesAndGranules) {
   constexpr uint32_t kStart = 0x3FF000;
   std::vector<uint32_t> words((5 << 20) / 4);
   for (const char* tiled : {"true", "false"}) {
-    cvar::SetFlagByName("d3d12_tiled_shared_memory", tiled);
+    test::SetFlag("d3d12_tiled_shared_memory", tiled);
     test::GuestGpu gpu;
     for (const uint32_t first : {1, 2}) {
       std::iota(words.begin(), words.end(), first);

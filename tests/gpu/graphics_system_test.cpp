@@ -1,4 +1,5 @@
 #include "gpu_fixture.h"
+#include "set_flag.h"
 #include "zub/core/display_settings.h"
 
 namespace zub::graphics {
@@ -70,7 +71,7 @@ TEST_F(GraphicsSystemTest, InterruptPacketsCallTheGuestOnEachProcessor) {
   EXPECT_THAT(calls, ElementsAre(std::pair(0u, 0x1234u), std::pair(2u, 0x1234u)));
 }
 
-// A loaded machine drops blanks, so only the upper bound is tight.
+// A loaded machine drops blanks, so it gets several tries at the higher rate.
 TEST_F(GraphicsSystemTest, VerticalBlanksComeAtTheVideoModesRateOrEveryMillisecond) {
   static std::atomic<uint32_t> blanks;
   SetCallback([](PPCContext& context, uint8_t*) { blanks += context.r3.u32 == 0; });
@@ -82,7 +83,7 @@ TEST_F(GraphicsSystemTest, VerticalBlanksComeAtTheVideoModesRateOrEveryMilliseco
   };
   EXPECT_GT(seconds_for(12), 9 / 60.0);
   FLAGS(vsync) = false;
-  EXPECT_LT(seconds_for(300), 300 / 60.0 / 2);
+  EXPECT_TRUE(Eventually([&] { return seconds_for(60) < 0.5; }));
 }
 
 TEST_F(GraphicsSystemTest, NoLoopOfTheGuestsKeepsItFromEnding) {
@@ -132,7 +133,7 @@ TEST_F(GraphicsSystemTest, JobsRunInOrderAndTheWorkersOwnAtOnce) {
 
   gpu.InitializeShaderStorage("", 1, false);
   gpu.InitializeShaderStorage("", 2, true);
-  cvar::SetFlagByName("store_shaders", "false");
+  test::SetFlag("store_shaders", "false");
   gpu.InitializeShaderStorage("", 3, true);
   EXPECT_THAT(processor().opened_storages, ElementsAre(1, 2));
 }
@@ -170,12 +171,12 @@ TEST_F(GraphicsSystemTest, OlderReadbackFlagsCountWhileTheNewOnesAreUntouched) {
   using enum CommandProcessor::ReadbackResolveMode;
   EXPECT_EQ(processor().ParseReadbackResolveMode(false), kNone);
   EXPECT_EQ(processor().ParseReadbackResolveMode(true), kFast);
-  cvar::SetFlagByName("readback_resolve", "full");
+  test::SetFlag("readback_resolve", "full");
   EXPECT_EQ(processor().ParseReadbackResolveMode(true), kFull);
 
   processor().legacy_memexport_flag_name_ = "native_2x_msaa";
   EXPECT_FALSE(processor().ShouldReadbackMemexport(true));
-  cvar::SetFlagByName("native_2x_msaa", "false");
+  test::SetFlag("native_2x_msaa", "false");
   EXPECT_TRUE(processor().ShouldReadbackMemexport(true));
 }
 

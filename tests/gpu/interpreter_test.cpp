@@ -2,6 +2,7 @@
 #include <cmath>
 
 #include "gpu_fixture.h"
+#include "set_flag.h"
 #include "zub/graphics/draw_extent_estimator.h"
 
 namespace zub::graphics {
@@ -133,7 +134,7 @@ TEST_F(InterpreterTest, FetchesVerticesOfEveryKindOfFormat) {
 class EstimatorTest : public GpuStateTest {
  protected:
   EstimatorTest() {
-    cvar::SetFlagByName("execute_unclipped_draw_vs_on_cpu", "true");
+    test::SetFlag("execute_unclipped_draw_vs_on_cpu", "true");
     Set(reg::ClipControl{.clip_disable = true});
     regs.Set(reg::VGT_MAX_VTX_INDX, 0xFFFFFF);
     SetScissor(8192, 8192);
@@ -157,7 +158,7 @@ class EstimatorTest : public GpuStateTest {
 TEST_F(EstimatorTest, TrustsTheViewportAndTheScissorWhereTheyBound) {
   SetScissor(8192, 400);
   EXPECT_EQ(Estimate(1), 400u);
-  cvar::SetFlagByName("execute_unclipped_draw_vs_on_cpu_with_scissor", "true");
+  test::SetFlag("execute_unclipped_draw_vs_on_cpu_with_scissor", "true");
   EXPECT_EQ(Estimate(1), 10u);
 
   Set(reg::ClipControl{});

@@ -2,6 +2,7 @@
 #include <random>
 
 #include "gpu_fixture.h"
+#include "set_flag.h"
 
 namespace zub::graphics {
 namespace {
@@ -245,7 +246,7 @@ TEST_F(PrimitiveTest, AConversionServesUntilItsInputsChangeOrTheFrameEnds) {
   EXPECT_TRUE(converts());
   EXPECT_FALSE(converts());
 
-  cvar::SetFlagByName("primitive_processor_cache_min_indices", "201");
+  test::SetFlag("primitive_processor_cache_min_indices", "201");
   EXPECT_TRUE(converts());
 }
 

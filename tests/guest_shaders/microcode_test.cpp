@@ -2,6 +2,7 @@
 
 #include "captured_log.h"
 #include "random_programs.h"
+#include "set_flag.h"
 #include "shader_test.h"
 #include "text_files.h"
 #include "zub/core/flags.h"
@@ -168,7 +169,7 @@ TEST(Analysis, FollowsExportsUntilTheyReachMemory) {
 }
 
 TEST(Dumps, FilesOfAShaderAndOfItsTranslation) {
-  zub::cvar::SetFlagByName("dump_shaders", "dumps/new");
+  zub::test::SetFlag("dump_shaders", "dumps/new");
   std::string text = "exece\n";
   for (const int format : {57, 6, 7, 16, 17, 7, 6}) {
     text += fmt::format("vfetch_full r1.zy__, r0.x, vf94, Stride=3, Signed=true, DataFormat={}\n",

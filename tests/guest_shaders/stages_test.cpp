@@ -5,6 +5,7 @@
 #include <cmath>
 #include <thread>
 
+#include "set_flag.h"
 #include "shader_test.h"
 #include "zub/core/flags.h"
 #include "zub/graphics/number_formats.h"
@@ -218,7 +219,7 @@ TEST_F(PixelShaders, AreKilledByTheirProgram) {
 TEST_F(PixelShaders, TestTheirAlpha) {
   state_.system.yv_alpha_test_reference = 0.5f;
   for (const float tolerance : {0.0f, 0.001f}) {
-    zub::cvar::SetFlagByName("use_fuzzy_alpha_epsilon", tolerance ? "true" : "false");
+    zub::test::SetFlag("use_fuzzy_alpha_epsilon", tolerance ? "true" : "false");
     const GuestShader shader = GuestShader::Pixel(kColor);
     for (uint32_t function = 0; function < 8; ++function) {
       state_.system.yv_flags = function << kSysFlagAlphaTestFunctionShift;

@@ -1,5 +1,6 @@
 // The user, the profile's settings, achievements, and what the console says of itself.
 
+#include "set_flag.h"
 #include "text_files.h"
 #include "title_data.h"
 #include "xam/xam_module.h"
@@ -136,7 +137,7 @@ TEST(Settings, ThatCannotBeSavedSaySoAndHoldForTheRun) {
 }
 
 TEST(User, MayHaveAnyGamertag) {
-  cvar::SetFlagByName("user_gamertag", "../../56789012\u00e9");  // cut within the last letter
+  SetFlag("user_gamertag", "../../56789012\u00e9");  // cut within the last letter
   Profile profile;
   const uint32_t out = profile.NewWords(Words(8));
   EXPECT_EQ(profile.CallHere("XamUserGetGamerTag", 0, out, 16), 0);
@@ -239,7 +240,7 @@ XAM_TEST(Locale, AnswersFromItsTables) {
       {"0", "XamGetLanguageFromOnlineLanguage", 61, 0, 0},
   };
   for (const auto& [country, name, first, second, result] : kNumbers) {
-    cvar::SetFlagByName("user_country", country);
+    SetFlag("user_country", country);
     EXPECT_EQ(Call(name, first, second), result) << name << " " << country << " " << first;
   }
 }
