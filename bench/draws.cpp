@@ -133,8 +133,9 @@ void LoadStoredShaders(benchmark::State& state) {
     scene.system.InitializeShaderStorage(folder, 1, true);
     for (uint32_t i = 0; i < kShaders; ++i) {
       std::string text = "exec\n tfetch2D r1, r0.xy, tf0\n tfetch2D r2, r0.zw, tf1\n";
-      for (uint32_t k = 0; k < 60; ++k)
+      for (uint32_t k = 0; k < 60; ++k) {
         text += fmt::format("mad r1, r1, c{}, r2\n", (k ? i / 256 + k : i) % 256);
+      }
       scene.SetShader(xenos::ShaderType::kPixel, text + "alloc colors\n exece\n max oC0, r1, r1");
       scene.Draw(xenos::PrimitiveType::kTriangleList, 3);
     }

@@ -46,8 +46,9 @@ TEST(SharedMemoryOnDevice, ATraceBeginsWithWhatOnlyTheGpuHas) {
   std::vector<std::pair<uint32_t, std::string>> reads;
   const test::TraceReader trace(std::filesystem::directory_iterator("traces")->path());
   for (const test::TraceRecord& record : trace.records) {
-    if (record.type == TraceRecordType::kMemoryRead)
+    if (record.type == TraceRecordType::kMemoryRead) {
       reads.emplace_back(record.fields[0], record.data.c_str());
+    }
   }
   EXPECT_THAT(reads, ElementsAre(Pair(0x10000, "first"), Pair(0x80000, "other")));
 }

@@ -41,8 +41,9 @@ TEST(RegisterNamesTest, AreWhereTheHardwareHasThem) {
                                                      {0x4901, "SHADER_CONSTANT_BOOL_032_063"},
                                                      {0x4927, "SHADER_CONSTANT_LOOP_31"},
                                                      {0x5002, "SHADER_CONSTANT_FLUSH_FETCH_2"}};
-  for (const auto& [index, name] : kCases)
+  for (const auto& [index, name] : kCases) {
     EXPECT_STREQ(RegisterFile::GetRegisterInfo(index)->name, name);
+  }
 }
 
 TEST_F(GraphicsSystemTest, TheWindowAnswersForTheDisplayAndHasNoEffects) {
@@ -64,8 +65,9 @@ TEST_F(GraphicsSystemTest, InterruptPacketsCallTheGuestOnEachProcessor) {
   Execute(Operation(PM4_INTERRUPT, {1}));
   SetCallback([](PPCContext& context, uint8_t*) {
     const platform::HostScope host;
-    if (context.r3.u32 == 1)
+    if (context.r3.u32 == 1) {
       calls.emplace_back(system::XThread::Current()->ActiveCpu(), context.r4.u32);
+    }
   });
   Execute(Operation(PM4_INTERRUPT, {0x45}));
   EXPECT_THAT(calls, ElementsAre(std::pair(0u, 0x1234u), std::pair(2u, 0x1234u)));

@@ -66,8 +66,9 @@ TEST_F(InterpreterTest, ComputesAsTheGuestDoes) {
       {"setp_gt_push r0.x, r2.x, -r1\n(!p0) kill_gt r0.y, r1, c4", {1, 1, 0, 0}},
       {"max r0, r1, r1\ntfetch2D r0.x1_0, r1.xy, tf0", {0, 1, 3, 0}},
   };
-  for (const auto& [text, expected] : kCases)
+  for (const auto& [text, expected] : kCases) {
     EXPECT_EQ(Run(std::string("exece\n") + text), expected) << text;
+  }
 
   Run("exece\nmax o2.x1_0, r1, r1\n+ rcp o2.__z_, r1.w\nmax oPos._y__, r1, r1");
   EXPECT_THAT(exports, ElementsAre(std::tuple(2u, Vector{1, 1, 0.25, 0}, 0xFu),

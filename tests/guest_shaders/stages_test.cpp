@@ -123,8 +123,9 @@ TEST(VertexShaders, OutputDistancesKillsAndPointSizes) {
                   "SV_ClipDistance1 4.3", "SV_CullDistance0 4.4", "YVPSIZE0 5.1"));
   const Lane vertex = shader.RunVertex(state);
   const Float4 expected[] = {{}, {100, 0, 1, 0}, {1, 2, 3, 4}, {4, 5, 6, 7}, {8, 9, -1}, {8}};
-  for (size_t i = 0; i < std::size(expected); ++i)
+  for (size_t i = 0; i < std::size(expected); ++i) {
     EXPECT_EQ(Floats(vertex.outputs[i]), expected[i]) << i;
+  }
   EXPECT_EQ(Floats(GuestShader::Vertex("exece", key).RunVertex(state).outputs[5])[0], -1);
 
   const GuestShader without_distance = GuestShader::Vertex(text);

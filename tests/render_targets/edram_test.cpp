@@ -138,8 +138,9 @@ class Edram : public testing::TestWithParam<Path> {
     const bool is_plain = GetParam().flags.empty() && !GetParam().scale.is_scaled();
     std::vector<GuestSurface> views;
     for (uint32_t turn = GetParam().scale.x; const auto& [format, texture] : kFormats) {
-      for (int i = is_plain ? 3 : 1; i > 0; --i)
+      for (int i = is_plain ? 3 : 1; i > 0; --i) {
         views.push_back({format, kSampleCounts[turn++ % 3]});
+      }
     }
     std::ranges::shuffle(views, random);
     return views;

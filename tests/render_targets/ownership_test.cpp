@@ -249,8 +249,9 @@ TEST_F(Ownership, TheRectanglesOfASpanAreItsOwnedTilesEachOnce) {
     cache.CollectResolveSpanOwners(span, owners);
     for (const auto& [target, run] : owners) {
       for (const auto& [offset, width, rows] : CollectResolveSpanRects(span, run)) {
-        for (uint32_t i = 0; i < width * rows; ++i)
+        for (uint32_t i = 0; i < width * rows; ++i) {
           found.emplace(offset + i / width * pitch + i % width, target->key().word());
+        }
       }
     }
     ASSERT_EQ(found, expected) << round;

@@ -46,8 +46,9 @@ class TraceReader {
     const auto [field_count, encoding] = kLayouts[type];
     TraceRecord record{static_cast<graphics::TraceRecordType>(type)};
     for (uint32_t i = 0; i < field_count; ++i) record.fields.push_back(TakeWord());
-    if (record.type == graphics::TraceRecordType::kPacketStart)
+    if (record.type == graphics::TraceRecordType::kPacketStart) {
       record.data = Take(4 * record.fields[1]);
+    }
     if (encoding < 0) return record;
 
     const std::string block = Take(record.fields[encoding + 1]);

@@ -151,8 +151,9 @@ struct Achiever : ConsoleWithTitle {
   static std::string Data() {
     std::string table = TableHead(5);
     for (uint16_t id = 1; id <= 5; ++id) {
-      for (const uint16_t half : {id, uint16_t{1}, uint16_t{2}, uint16_t{3}})
+      for (const uint16_t half : {id, uint16_t{1}, uint16_t{2}, uint16_t{3}}) {
         AppendBig<uint16_t>(table, half);
+      }
       for (const uint32_t word : {70, 15 << 16, 9, 0, 0, 0, 0}) AppendBig<uint32_t>(table, word);
     }
     const std::string long_text(500, 'x');

@@ -455,8 +455,9 @@ class Executor {
       case Opcode::kDerivRtxCoarse:
       case Opcode::kDerivRtxFine:
       case Opcode::kDerivRtyCoarse:
-        for (uint32_t i = 0; i < 4; ++i)
+        for (uint32_t i = 0; i < 4; ++i) {
           result[i] = U(Derivative(lane, instruction, operands[1], i));
+        }
         return results;
       case Opcode::kLdRaw: {
         auto& buffers = operands[2].type == OperandType::kResource ? resources_.raw_views

@@ -35,8 +35,9 @@ class DeclarationReader {
       case Opcode::kDclIndexableTemp: {
         const uint32_t id = tokens_.Next();
         const uint32_t registers = tokens_.Next();
-        if (registers == 0 || registers > kMostTemps)
+        if (registers == 0 || registers > kMostTemps) {
           tokens_.Fail("a temporary array of a wrong size");
+        }
         program_.indexable_temps.push_back({id, registers});
         return true;
       }
@@ -79,8 +80,9 @@ class DeclarationReader {
       case Opcode::kDclUavTyped: {
         constexpr uint32_t kRasterizerOrdered = 0x20000;
         const bool is_ordered = token & kRasterizerOrdered;
-        if (is_ordered && program_.stage != Stage::kPixel)
+        if (is_ordered && program_.stage != Stage::kPixel) {
           tokens_.Fail("only pixels have an order");
+        }
         ReadResource({.registers = RegisterClass::kUnorderedAccess,
                       .is_ordered = is_ordered,
                       .dimension = Dimension(token)});
