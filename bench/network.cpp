@@ -7,7 +7,6 @@
 #include <poll.h>
 #include <unistd.h>
 
-#include <nlohmann/json.hpp>
 #include <optional>
 #include <random>
 

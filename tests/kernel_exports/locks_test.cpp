@@ -51,7 +51,7 @@ TEST_F(LockExports, ThreadsThatWaitForALockCanBeEnded) {
       has_begun = true;
       guest.Call(name, lock);
     });
-    ASSERT_TRUE(Eventually([&] { return has_begun.load(); }));
+    ASSERT_TRUE(test::Eventually([&] { return has_begun.load(); }));
     waiter->ForceTerminate(0);
     GuestKernel::Join(waiter);
     EXPECT_EQ(*lock, 1u) << name;
