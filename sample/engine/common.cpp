@@ -13,6 +13,7 @@
 #include "engine/sound.h"
 #include "engine/system.h"
 #include "engine/zones.h"
+#include "host/setup.h"
 #include "instrumentation/instrumentation.h"
 #include "sample/data.h"
 #include "zub/guest/host_services.h"
@@ -150,6 +151,7 @@ int32_t Sys_Main_body() {
     for (;;) Com_Frame();
   });
   qx4::LogMainLeaving(error);
+  ReportFailure(state->error);
   return 0;
 }
 
@@ -203,8 +205,8 @@ void Sys_Print_body(const char* text) { DbgPrint("sample: %s\n", text); }
 
 void Com_ErrorVerbose_body(const char* file, uint32_t line, uint32_t code, const char* format,
                            const char* detail) {
-  if (!state->is_initializing) Sys_VerboseError(file, line, code, format, detail);
   _snprintf(state->error, sizeof(state->error) - 1, format, detail);
+  if (!state->is_initializing) Sys_VerboseError(file, line, code, format, detail);
   LongJump(state->init_jump, -1);
 }
 

@@ -2,7 +2,9 @@
 
 #include <fmt/core.h>
 
+#include "platform/guest_code.h"
 #include "zub/core/flags.h"
+#include "zub/core/log.h"
 #include "zub/core/log_config.h"
 
 namespace sample {
@@ -31,6 +33,11 @@ void Greet() {
 void SetUpHost(zub::system::KernelState*) {
   ChoosePort();
   Greet();
+}
+
+void ReportFailure(const char* reason) {
+  const platform::HostScope host;
+  ZUB_ERROR(Core, "The sample game cannot go on: {}", reason);
 }
 
 }  // namespace sample

@@ -339,8 +339,13 @@ TEST_F(App, MayBeClosedWhileItStarts) {
   for (const auto& test : cases) {
     SCOPED_TRACE(test.step);
     record_.Clear();
-    TestTitle::reactions = {{test.step, [&](TestTitle&) { Close(); }}};
+    std::chrono::steady_clock::time_point closed;
+    TestTitle::reactions = {{test.step, [&](TestTitle&) {
+                               closed = std::chrono::steady_clock::now();
+                               Close();
+                             }}};
     EXPECT_EQ(Run({"--game_data_root=game"}), 0);
+    EXPECT_LT(std::chrono::steady_clock::now() - closed, std::chrono::seconds(10));
     EXPECT_EQ(Happened("OnPreLaunchModule"), test.is_launched);
   }
 }

@@ -130,6 +130,20 @@ TEST(CommandLine, SetsFlagsAndReturnsTheRest) {
   EXPECT_FALSE(FLAGS(t_bool));
 }
 
+TEST(CommandLine, AnEmptyValueClearsWhatTheFileSays) {
+  WriteText("config.toml", "t_text = 'file'\n");
+  for (const std::vector<std::string>& arguments :
+       {std::vector<std::string>{"--t_text=", "--t_int=7"},
+        {"--t_int=7", "--t_text="},
+        {"--t_text=", "--t_bool=perhaps", "--t_int=7"}}) {
+    ResetRegistryState();
+    EXPECT_THAT(Start(arguments), testing::IsEmpty());
+    LoadConfig("config.toml");
+    EXPECT_EQ(FLAGS(t_text), "");
+    EXPECT_EQ(FLAGS(t_int), 7);
+  }
+}
+
 TEST(CommandLine, OneBadOptionDoesNotTakeTheOthersWithIt) {
   const struct {
     std::vector<std::string> arguments;

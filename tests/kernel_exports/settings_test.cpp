@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <cmath>
+
 #include "guest_kernel.h"
 #include "hex.h"
 #include "text_files.h"
@@ -59,6 +61,9 @@ TEST(VideoMode, IsARecordOfTheGuests) {
   FLAGS(video_mode_refresh_rate) = 300;
   FillVideoMode(&mode);
   EXPECT_EQ(mode.refresh_rate, 240.0f);
+  FLAGS(video_mode_refresh_rate) = std::nan("");
+  FillVideoMode(&mode);
+  EXPECT_EQ(mode.refresh_rate, 24.0f);
 }
 
 TEST(Configuration, AnswersAFixedSetOfSettings) {

@@ -9,14 +9,40 @@
 #include <X11/extensions/XInput2.h>
 
 #include <cstring>
+#include <optional>
+#include <set>
+#include <span>
 
 namespace platform {
 namespace {
 
+// Tablets, touch screens and the pointers of virtual machines report places, not motion.
+std::set<int> FindAbsoluteDevices(Display* display) {
+  int count = 0;
+  XIDeviceInfo* const devices = XIQueryDevice(display, XIAllDevices, &count);
+  if (!devices) return {};
+  std::set<int> ids;
+  for (const XIDeviceInfo& device : std::span(devices, count)) {
+    for (const XIAnyClassInfo* info : std::span(device.classes, device.num_classes)) {
+      if (info->type != XIValuatorClass) continue;
+      const auto* axis = reinterpret_cast<const XIValuatorClassInfo*>(info);
+      if (axis->number == 0 && axis->mode == XIModeAbsolute) ids.insert(device.deviceid);
+    }
+  }
+  XIFreeDeviceInfo(devices);
+  return ids;
+}
+
 bool HandleXEvent(void* user_data, XEvent* event) {
   const XGenericEventCookie& cookie = event->xcookie;
-  if (event->type != GenericEvent || cookie.evtype != XI_RawMotion || !cookie.data) return true;
+  if (event->type != GenericEvent || !cookie.data) return true;
+  static std::optional<std::set<int>> absolute_devices;
+  if (cookie.evtype == XI_HierarchyChanged) absolute_devices.reset();
+  if (cookie.evtype != XI_RawMotion) return true;
+
   const auto* raw = static_cast<const XIRawEvent*>(cookie.data);
+  if (!absolute_devices) absolute_devices = FindAbsoluteDevices(cookie.display);
+  if (absolute_devices->contains(raw->sourceid)) return true;
 
   // The values stand packed, in the order of the bits that announce them. Axes 0 and 1 are x and y.
   double motion[2] = {};

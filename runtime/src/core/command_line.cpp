@@ -49,6 +49,21 @@ void DeclareOptions(CLI::App& app) {
   }
 }
 
+// The library would take the next argument for the value of "--name=".
+Arguments SeparateEmptyValues(const Arguments& arguments) {
+  Arguments separated;
+  for (const std::string& argument : arguments) {
+    const bool is_empty = argument.starts_with("--") && argument.ends_with('=');
+    const FlagEntry* flag = is_empty ? FindFlag(argument.substr(2, argument.size() - 3)) : nullptr;
+    if (flag && flag->type != FlagType::kBool) {
+      separated.insert(separated.end(), {"--" + flag->name, ""});
+    } else {
+      separated.push_back(argument);
+    }
+  }
+  return separated;
+}
+
 // False when the arguments are malformed. Nothing, or not everything, has been applied then.
 bool Parse(CLI::App& app, Arguments arguments, Arguments& leftovers, std::string& error) {
   std::reverse(arguments.begin(), arguments.end());  // the order that the library takes
@@ -97,7 +112,7 @@ std::string EnvironmentName(const std::string& flag) {
 }  // namespace
 
 std::optional<std::vector<std::string>> Init(int argc, char** argv) {
-  const Arguments arguments(argv + std::min(argc, 1), argv + argc);
+  const Arguments arguments = SeparateEmptyValues({argv + std::min(argc, 1), argv + argc});
   if (std::ranges::any_of(arguments, [](auto& each) { return each == "--help" || each == "-h"; })) {
     PrintHelp(argv[0]);
     return std::nullopt;

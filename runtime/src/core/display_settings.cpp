@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cctype>
 #include <charconv>
+#include <cmath>
 #include <string>
 
 using zub::cvar::Lifecycle;
@@ -101,11 +102,12 @@ VideoMode CurrentVideoMode() {
   if (follows_width && FLAGS(window_width) > 0) width = FLAGS(window_width);
   if (follows_height && FLAGS(window_height) > 0) height = FLAGS(window_height);
 
-  return {
-      .width = static_cast<uint32_t>(std::clamp(width, 640, 4095)),
-      .height = static_cast<uint32_t>(std::clamp(height, 480, 4095)),
-      .is_high_definition = width >= 1280 || height >= 720,
-      .refresh_rate = static_cast<float>(std::clamp(FLAGS(video_mode_refresh_rate), 24.0, 240.0))};
+  // Unlike a clamp, this leaves no "not a number", with which no blank would ever come.
+  const double refresh_rate = std::fmin(std::fmax(FLAGS(video_mode_refresh_rate), 24.0), 240.0);
+  return {.width = static_cast<uint32_t>(std::clamp(width, 640, 4095)),
+          .height = static_cast<uint32_t>(std::clamp(height, 480, 4095)),
+          .is_high_definition = width >= 1280 || height >= 720,
+          .refresh_rate = static_cast<float>(refresh_rate)};
 }
 
 }  // namespace zub::ui

@@ -43,10 +43,10 @@ constexpr std::string_view kCopyRedSource =
     "}\n";
 
 uint32_t SerialOf(std::span<const D3DVERTEXELEMENT9> elements) {
-  static std::mutex lock;
+  static std::mutex mutex;
   static auto& serials = *new std::map<std::string, uint32_t>;  // used until the process ends
   const std::string bytes(reinterpret_cast<const char*>(elements.data()), elements.size_bytes());
-  const std::lock_guard guard(lock);
+  const std::lock_guard lock(mutex);
   return serials.try_emplace(bytes, NewSerial()).first->second;
 }
 

@@ -91,7 +91,10 @@ struct SettingsDialog::CatNode {
   }
 };
 
-void SettingsDialog::OnDraw(ImGuiIO&) {
+void SettingsDialog::OnDraw(ImGuiIO& io) {
+  // In the middle: from ImGui's usual place, a small window would cut off the button that saves.
+  ImGui::SetNextWindowPos({io.DisplaySize.x / 2, io.DisplaySize.y / 2}, ImGuiCond_FirstUseEver,
+                          {0.5f, 0.5f});
   ImGui::SetNextWindowSize({620, 480}, ImGuiCond_FirstUseEver);
   ImGui::SetNextWindowBgAlpha(0.85f);
   if (ImGui::Begin("Settings##zub", nullptr, ImGuiWindowFlags_NoCollapse)) {
