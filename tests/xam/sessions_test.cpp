@@ -1,5 +1,7 @@
 // The title's online layer, against a web service in memory.
 
+#include <nlohmann/json.hpp>
+
 #include "netplay_service.h"
 #include "set_flag.h"
 #include "xam_fixture.h"
