@@ -49,6 +49,21 @@ TEST(Log, WarningsBeforeTheSetUpReachTheErrorStream) {
               testing::ContainsRegex("\\[warning\\] \\[core\\] \\[t[0-9]+\\] in the file"));
 }
 
+TEST(Log, TheConsoleAndThePatternsCanBeChangedLater) {
+  zub::InitLogging("game.log", spdlog::level::debug);
+  TextSink replaced, console;
+  zub::SetConsoleSink(replaced.sink);
+  ZUB_DEBUG(Core, "first");
+  zub::SetConsoleSink(console.sink);
+  zub::SetConsolePattern("<%v>");
+  zub::SetFilePattern("(%v)");
+  ZUB_DEBUG(Core, "second");
+  zub::ShutdownLogging();
+  EXPECT_THAT(replaced.text.str(), testing::Not(testing::HasSubstr("second")));
+  EXPECT_EQ(console.text.str(), "<second>\n");
+  EXPECT_THAT(ReadText("game.log"), testing::EndsWith("first\n(second)\n"));
+}
+
 TEST(Log, CategoriesAreKnownByName) {
   EXPECT_EQ(zub::RegisterLogCategory("core"), zub::CoreLogCategory());
   EXPECT_NE(zub::RegisterLogCategory("Core"), zub::CoreLogCategory());

@@ -324,6 +324,16 @@ TEST_F(MountedFolders, ReadsTellTheEnd) {
   EXPECT_EQ(file->Read(buffer, 0, 5, &read), X_STATUS_SUCCESS);
 }
 
+TEST_F(MountedFolders, MapsFilesWithTheRightsOfTheirDevice) {
+  using Mode = zub::memory::MappedMemory::Mode;
+  WriteText("game/Data/level", "text");
+  const auto entry = vfs.ResolvePath("game:\\data\\LEVEL");
+  const auto mapped = entry->OpenMapped(Mode::kRead, 0, 0);
+  ASSERT_TRUE(mapped);
+  EXPECT_EQ(std::string(mapped->data(), mapped->data() + mapped->size()), "text");
+  EXPECT_FALSE(entry->OpenMapped(Mode::kReadWrite, 0, 0));
+}
+
 TEST_F(MountedFolders, RenamesAndDeletes) {
   WriteText("save/file", "text");
   WriteText("save/other", "other");
@@ -342,6 +352,8 @@ TEST_F(MountedFolders, RenamesAndDeletes) {
   EXPECT_EQ(vfs.ResolvePath("save:\\folder")->Delete(), X_STATUS_DIRECTORY_NOT_EMPTY);
   file.reset();
   EXPECT_EQ(ReadText("save/folder/new"), "text");
+  EXPECT_EQ(vfs.ResolvePath("save:\\other")->RenameTo("closed"), X_STATUS_SUCCESS);
+  EXPECT_EQ(ReadText("save/closed"), "other");
 
   ASSERT_EQ(Open("save:\\folder\\new", kWrite), X_STATUS_SUCCESS);
   EXPECT_EQ(file->entry()->Delete(), X_STATUS_SUCCESS);

@@ -19,6 +19,7 @@ using testing::FieldsAre;
 
 constexpr uint8_t kLeft = 1;
 constexpr uint8_t kRight = 2;
+constexpr uint8_t kMiddle = 3;
 
 class KeyboardAndMouse : public testing::Test, protected test::ConsoleWithInput {
  protected:
@@ -81,6 +82,17 @@ class KeyboardAndMouse : public testing::Test, protected test::ConsoleWithInput 
   const MappedPtr<X_INPUT_STATE> state_ = kernel.New<X_INPUT_STATE>();
   POINT cursor_{};
 };
+
+// A title reads no controller that does not say what it is.
+TEST_F(KeyboardAndMouse, IsTheFirstUsersPad) {
+  const auto capabilities = kernel.New<X_INPUT_CAPABILITIES>();
+  EXPECT_EQ(kernel.CallHere("XamInputGetCapabilities", 1, 1, capabilities), 1167u);
+  ASSERT_EQ(kernel.CallHere("XamInputGetCapabilitiesEx", 1, 0, 1, capabilities), 0u);
+  EXPECT_EQ(capabilities->type, 1);
+  EXPECT_EQ(capabilities->gamepad.right_trigger, 255);
+  Mouse(Kind::kMouseDown, kMiddle);
+  EXPECT_EQ(Poll().buttons, 0x80);
+}
 
 TEST_F(KeyboardAndMouse, KeysAreControlsByTheirBindings) {
   Down('W');

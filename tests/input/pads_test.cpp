@@ -6,6 +6,7 @@
 #include "console_with_input.h"
 #include "platform/gamepads.h"
 #include "set_flag.h"
+#include "text_files.h"
 #include "virtual_pad.h"
 
 namespace zub::input {
@@ -65,6 +66,16 @@ TEST_P(Pads, TellTheirStateAndRumble) {
   EXPECT_EQ(console->kernel.CallHere("XamInputSetState", 1, 0, vibration), 0u);
   EXPECT_EQ(pad.rumble, 0x1234ABCDu);
   EXPECT_EQ(first.rumble, 0u);
+}
+
+TEST(PadMappings, ComeFromTheUsersFile) {
+  constexpr char kId[] = "030000000102000003040000ab000000";
+  test::WriteText("gamecontrollerdb.txt", std::string(kId) + ",Home-made,y:b0,platform:Linux,\n");
+  cvar::SetFlagByName("input_backend", "sdl");
+  const test::ConsoleWithInput console;
+  const std::unique_ptr<char, void (*)(void*)> mapping(
+      SDL_GetGamepadMappingForGUID(SDL_StringToGUID(kId)), SDL_free);
+  EXPECT_THAT(mapping.get(), testing::HasSubstr("Home-made,y:b0"));
 }
 
 TEST_P(Pads, AreKeysToo) {

@@ -54,6 +54,46 @@ TEST_F(KernelStateTest, TheGuestFindsTheKernelsRecords) {
   EXPECT_EQ(word(0x258), 1u);
 }
 
+TEST_F(KernelStateTest, AtDispatchLevelAThreadHasItsOwnProcessType) {
+  guest.Run([&] {
+    const auto processor = guest.At<KPCR>(XThread::Current()->kpcr_address());
+    uint8_t level_before;
+    guest.Call("KfRaiseIrql", 1);
+    kernel->EnterGuestDispatchLevel(level_before);
+    EXPECT_EQ(processor->irql, 2);
+    guest.Call("KeSetCurrentProcessType", 7);
+    EXPECT_EQ(guest.Call("KeGetCurrentProcessType"), 7u);
+    kernel->LeaveGuestDispatchLevel(level_before);
+    EXPECT_EQ(processor->irql, 1);
+    EXPECT_NE(guest.Call("KeGetCurrentProcessType"), 7u);
+  });
+}
+
+TEST(KernelState, GivesBackWhatItsFibersHold) {
+  GuestKernel guest;
+  memory::BaseHeap& stacks = *guest.memory.HeapForAddress(0x70000000);
+  const uint32_t own = 0x7E000000, borrowed = 0x7E100000;
+  for (const uint32_t stack : {own, borrowed}) {
+    ASSERT_TRUE(stacks.AllocFixed(stack, 0x10000, 0, memory::kMemoryAllocationReserveCommit,
+                                  memory::kMemoryProtectReadWrite));
+    guest.kernel_state->StoreFiberRecord(stack, {.host_fiber = thread::HostFiber::Create(
+                                                     0, [](void*) {}, nullptr),
+                                                 .stack_address = stack,
+                                                 .stack_is_borrowed = stack == borrowed});
+  }
+  guest.kernel_state->StoreFiberRecord(1, {.stack_address = borrowed});
+  guest.kernel_state->RemoveFiberRecord(1);
+  EXPECT_FALSE(guest.kernel_state->FindFiberRecord(1));
+  EXPECT_EQ(guest.kernel_state->FindFiberRecord(own)->stack_address, own);
+
+  guest.kernel_state.reset();
+  for (const uint32_t stack : {own, borrowed}) {
+    memory::HeapRegionInfo region = {};
+    stacks.QueryRegionInfo(stack, &region);
+    EXPECT_EQ(region.state != 0, stack == borrowed);
+  }
+}
+
 TEST_F(KernelStateTest, SlotsAreOfferedInFoursWithoutTheFirst) {
   const uint32_t process = kernel->kernel_block_address() +
                            static_cast<uint32_t>(offsetof(GuestKernelBlock, title_process));

@@ -113,6 +113,36 @@ TEST_F(Drawer, TakesTheMouseOnlyOverADialog) {
   });
 }
 
+TEST_F(Drawer, FollowsTheLatestFinger) {
+  // The desktop turns fingers into the mouse, so they are given to the window itself.
+  struct TouchScreen : Window {
+    static void Send(Window& window, TouchEvent::Action action, int32_t finger, float place) {
+      TouchEvent event(&window);
+      event.action = action, event.pointer_id = finger, event.x = event.y = place;
+      WindowDestructionReceiver receiver(&window);
+      (window.*&TouchScreen::OnTouchEvent)(event, receiver);
+    }
+  };
+  RunWithDrawer([&] {
+    using enum TouchEvent::Action;
+    const auto dialog = MakeButton();
+    const auto touch = [&](TouchEvent::Action action, int32_t finger, float place) {
+      TouchScreen::Send(*window, action, finger, place);
+      Settle();
+    };
+    touch(kDown, 1, 100);
+    touch(kUp, 2, 100);
+    EXPECT_EQ(clicks, 0);
+    touch(kUp, 1, 100);
+    EXPECT_EQ(clicks, 1);
+    touch(kDown, 1, 100);
+    touch(kMove, 1, 300);
+    touch(kUp, 1, 300);
+    EXPECT_EQ(clicks, 1);
+    EXPECT_FALSE(drawer->wants_input());
+  });
+}
+
 TEST_F(Drawer, LeavesNothingHeldWhenTheLastDialogGoes) {
   RunWithDrawer([&] {
     auto dialog = MakeButton();

@@ -193,44 +193,21 @@ Descriptor DescribeTarget(Device& device, Resource* resource, DXGI_FORMAT wanted
 }
 
 // A texture that is not there. The host's empty descriptors read 0 whatever their mapping says, so
-// those that have to read 1 are views of a blank texture.
+// a 2D one that has to read 1 is a view of a blank texture.
 Descriptor DescribeBlank(Device& device, const D3D12_SHADER_RESOURCE_VIEW_DESC& desc) {
-  if (!Forces1(desc.Shader4ComponentMapping)) return {};
-  VkImageViewType type;
-  ViewDimension dimension;
-  uint32_t layers = 1;
-  switch (desc.ViewDimension) {
-    case D3D12_SRV_DIMENSION_TEXTURE2D:
-      type = VK_IMAGE_VIEW_TYPE_2D;
-      dimension = ViewDimension::k2D;
-      break;
-    case D3D12_SRV_DIMENSION_TEXTURE2DARRAY:
-      type = VK_IMAGE_VIEW_TYPE_2D_ARRAY;
-      dimension = ViewDimension::k2DArray;
-      break;
-    case D3D12_SRV_DIMENSION_TEXTURE3D:
-      type = VK_IMAGE_VIEW_TYPE_3D;
-      dimension = ViewDimension::k3D;
-      break;
-    case D3D12_SRV_DIMENSION_TEXTURECUBE:
-      type = VK_IMAGE_VIEW_TYPE_CUBE;
-      dimension = ViewDimension::kCube;
-      layers = 6;
-      break;
-    default:
-      return {};
-  }
-  const std::shared_ptr<Image> image = device.BlankImage(dimension == ViewDimension::k3D);
+  const bool is_2d = desc.ViewDimension == D3D12_SRV_DIMENSION_TEXTURE2D;
+  if (!is_2d || !Forces1(desc.Shader4ComponentMapping)) return {};
+  const std::shared_ptr<Image> image = device.BlankImage();
   if (!image) return {};
   const Format& format = *FindFormat(DXGI_FORMAT_R8G8B8A8_UNORM);
   const VkImageView view = image->View({
-      .type = type,
+      .type = VK_IMAGE_VIEW_TYPE_2D,
       .format = format.vulkan,
       .usage = VK_IMAGE_USAGE_SAMPLED_BIT,
-      .range = {VK_IMAGE_ASPECT_COLOR_BIT, 0, 1, 0, layers},
+      .range = {VK_IMAGE_ASPECT_COLOR_BIT, 0, 1, 0, 1},
       .components = MappingOf(desc.Shader4ComponentMapping, format),
   });
-  return view ? DescribeImage(*image, view, dimension, format, false) : Descriptor{};
+  return view ? DescribeImage(*image, view, ViewDimension::k2D, format, false) : Descriptor{};
 }
 
 // Where a view has no format, it has its resource's.
@@ -384,38 +361,13 @@ Descriptor DescribeUnorderedAccess(Device& device, Resource* resource,
   const Format* format = FindFormat(FormatOf(desc, resource));
   if (!format || format->is_typeless() || !resource->image()) return {};
 
-  const D3D12_RESOURCE_DESC& shape = resource->shape().desc;
-  D3D12_UAV_DIMENSION kind = D3D12_UAV_DIMENSION_TEXTURE2D;
-  if (desc) {
-    kind = desc->ViewDimension;
-  } else if (shape.Dimension == D3D12_RESOURCE_DIMENSION_TEXTURE3D) {
-    kind = D3D12_UAV_DIMENSION_TEXTURE3D;
-  } else if (shape.DepthOrArraySize > 1) {
-    kind = D3D12_UAV_DIMENSION_TEXTURE2DARRAY;
-  }
-  Part part{};
-  ViewDimension dimension;
-  switch (kind) {
-    case D3D12_UAV_DIMENSION_TEXTURE2D:
-      part = {VK_IMAGE_VIEW_TYPE_2D, desc ? desc->Texture2D.MipSlice : 0, 1};
-      dimension = ViewDimension::k2D;
-      break;
-    case D3D12_UAV_DIMENSION_TEXTURE2DARRAY:
-      part = {VK_IMAGE_VIEW_TYPE_2D_ARRAY, desc ? desc->Texture2DArray.MipSlice : 0, 1,
-              desc ? desc->Texture2DArray.FirstArraySlice : 0,
-              desc ? desc->Texture2DArray.ArraySize : shape.DepthOrArraySize};
-      dimension = ViewDimension::k2DArray;
-      break;
-    case D3D12_UAV_DIMENSION_TEXTURE3D:
-      part = {VK_IMAGE_VIEW_TYPE_3D, desc ? desc->Texture3D.MipSlice : 0, 1};
-      dimension = ViewDimension::k3D;
-      break;
-    default:
-      return {};
-  }
+  // Only plain 2D textures are written by shaders.
+  if (resource->shape().desc.Dimension != D3D12_RESOURCE_DIMENSION_TEXTURE2D) return {};
+  const Part part{VK_IMAGE_VIEW_TYPE_2D, desc ? desc->Texture2D.MipSlice : 0, 1};
   const VkImageView view =
       MakeView(device, *resource, *format, part, VK_IMAGE_USAGE_STORAGE_BIT, kIdentity);
-  return view ? DescribeImage(*resource->image(), view, dimension, *format, true) : Descriptor{};
+  return view ? DescribeImage(*resource->image(), view, ViewDimension::k2D, *format, true)
+              : Descriptor{};
 }
 
 Descriptor DescribeRenderTarget(Device& device, Resource* resource,

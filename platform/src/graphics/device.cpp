@@ -318,26 +318,25 @@ std::vector<NewMemory> Device::TakeNewMemory() {
   return std::exchange(new_memory_, {});
 }
 
-std::shared_ptr<Image> Device::BlankImage(bool is_volume) {
+std::shared_ptr<Image> Device::BlankImage() {
   const std::lock_guard lock(mutex_);
-  std::shared_ptr<Image>& image = blank_images_[is_volume];
-  if (image) return image;
+  if (blank_image_) return blank_image_;
   const VkImageCreateInfo info{
       .sType = VK_STRUCTURE_TYPE_IMAGE_CREATE_INFO,
-      .flags = is_volume ? 0 : VkImageCreateFlags{VK_IMAGE_CREATE_CUBE_COMPATIBLE_BIT},
-      .imageType = is_volume ? VK_IMAGE_TYPE_3D : VK_IMAGE_TYPE_2D,
+      .imageType = VK_IMAGE_TYPE_2D,
       .format = VK_FORMAT_R8G8B8A8_UNORM,
       .extent = {1, 1, 1},
       .mipLevels = 1,
-      .arrayLayers = is_volume ? 1u : 6u,
+      .arrayLayers = 1,
       .samples = VK_SAMPLE_COUNT_1_BIT,
       .usage = VK_IMAGE_USAGE_SAMPLED_BIT | VK_IMAGE_USAGE_TRANSFER_DST_BIT,
   };
-  image = Image::Create(memory_, info);
-  if (image) {
-    new_memory_.push_back({.image = image, .aspects = VK_IMAGE_ASPECT_COLOR_BIT, .zeroed = true});
+  blank_image_ = Image::Create(memory_, info);
+  if (blank_image_) {
+    new_memory_.push_back(
+        {.image = blank_image_, .aspects = VK_IMAGE_ASPECT_COLOR_BIT, .zeroed = true});
   }
-  return image;
+  return blank_image_;
 }
 
 void Device::Lose(HRESULT reason) {

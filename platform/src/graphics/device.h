@@ -101,7 +101,7 @@ class Device final : public NamedObject<ID3D12Device> {
   // Stands behind descriptors of samplers that are not there.
   VkSampler default_sampler() const { return default_sampler_; }
   // One black texel; null without memory.
-  std::shared_ptr<Image> BlankImage(bool is_volume);
+  std::shared_ptr<Image> BlankImage();
   // Stands behind the address of raw buffers that are not there.
   const Buffer& empty_buffer() const { return *empty_buffer_; }
 
@@ -130,7 +130,7 @@ class Device final : public NamedObject<ID3D12Device> {
   std::vector<NewMemory> new_memory_;
   std::vector<Fence*> fences_;
   bool fences_are_finished_ = false;
-  std::shared_ptr<Image> blank_images_[2];
+  std::shared_ptr<Image> blank_image_;
 
   VkSampler default_sampler_ = VK_NULL_HANDLE;
   std::shared_ptr<Buffer> empty_buffer_;

@@ -76,10 +76,6 @@ int DispositionFlags(DWORD disposition) {
       return O_CREAT | O_TRUNC;
     case OPEN_EXISTING:
       return 0;
-    case OPEN_ALWAYS:
-      return O_CREAT;
-    case TRUNCATE_EXISTING:
-      return O_TRUNC;
   }
   return -1;
 }
