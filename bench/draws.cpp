@@ -7,28 +7,13 @@
 #include <fmt/format.h>
 
 #include <cstdio>
-#include <cstdlib>
 #include <filesystem>
-#include <new>
 
+#include "allocations.h"
 #include "captured_log.h"
 #include "graphics/guest_scene.h"
 #include "thread_time.h"
 #include "zub/core/flags.h"
-
-namespace {
-
-thread_local uint64_t allocations = 0;
-
-}  // namespace
-
-[[gnu::noinline]] void* operator new(size_t size) {
-  ++allocations;
-  if (void* memory = std::malloc(size)) return memory;
-  throw std::bad_alloc();
-}
-[[gnu::noinline]] void operator delete(void* memory) noexcept { std::free(memory); }
-[[gnu::noinline]] void operator delete(void* memory, size_t) noexcept { std::free(memory); }
 
 namespace zub::test {
 namespace {
@@ -148,8 +133,9 @@ void LoadStoredShaders(benchmark::State& state) {
     scene.system.InitializeShaderStorage(folder, 1, true);
     for (uint32_t i = 0; i < kShaders; ++i) {
       std::string text = "exec\n tfetch2D r1, r0.xy, tf0\n tfetch2D r2, r0.zw, tf1\n";
-      for (uint32_t k = 0; k < 60; ++k)
+      for (uint32_t k = 0; k < 60; ++k) {
         text += fmt::format("mad r1, r1, c{}, r2\n", (k ? i / 256 + k : i) % 256);
+      }
       scene.SetShader(xenos::ShaderType::kPixel, text + "alloc colors\n exece\n max oC0, r1, r1");
       scene.Draw(xenos::PrimitiveType::kTriangleList, 3);
     }

@@ -77,8 +77,9 @@ template <xenos::PrimitiveType kType, class Index>
 void Convert(benchmark::State& state) {
   memory::Memory& memory = TheConsole().kernel.memory;
   auto* const indices = reinterpret_cast<Index*>(memory.HostAddressOfPhysical(kData));
-  for (uint32_t i = 0; i < kManyBuffers * kBufferStride / sizeof(Index); ++i)
+  for (uint32_t i = 0; i < kManyBuffers * kBufferStride / sizeof(Index); ++i) {
     indices[i] = i % 100 + 1;
+  }
   RegisterFile regs;
   regs.Set(reg::VGT_DRAW_INITIATOR,
            reg::ToWord(reg::DrawInitiator{.primitive_type = kType,

@@ -3,28 +3,12 @@
 
 #include <benchmark/benchmark.h>
 
-#include <cstdlib>
-#include <new>
-
+#include "allocations.h"
 #include "engine/dvars.h"
 #include "engine/menus.h"
 #include "guest_program.h"
 #include "zub/core/flags.h"
 #include "zub/input/mnk/title_bridge.h"
-
-namespace {
-
-thread_local size_t allocations = 0;
-
-}  // namespace
-
-[[gnu::noinline]] void* operator new(size_t size) {
-  ++allocations;
-  if (void* const memory = std::malloc(size)) return memory;
-  throw std::bad_alloc();
-}
-[[gnu::noinline]] void operator delete(void* memory) noexcept { std::free(memory); }
-[[gnu::noinline]] void operator delete(void* memory, size_t) noexcept { std::free(memory); }
 
 namespace sample {
 namespace {

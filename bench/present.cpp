@@ -46,8 +46,9 @@ void PaintFrame(benchmark::State& state, PixelSize frame, bool dither) {
   const auto presenter = provider->BuildPresenter(nullptr);
   presenter->AttachWindowSurfaceFromUIThread(&window, &window);
   zub::test::FrameWriter writer(*provider);
-  for (uint32_t i = 0; i < GuestOutputMailbox::kSlotCount; ++i)
+  for (uint32_t i = 0; i < GuestOutputMailbox::kSlotCount; ++i) {
     writer.Refresh(*presenter, frame, Noise);
+  }
   D3D12SubmissionTracker tracker;
   tracker.Initialize(provider->GetDevice(), provider->GetDirectQueue());
 
@@ -67,8 +68,9 @@ void CopyFrame(benchmark::State& state) {
   constexpr DXGI_FORMAT kScreenFormat = DXGI_FORMAT_B8G8R8A8_UNORM;
   TestDevice device;
   std::vector<uint32_t> pixels(kScreen.width * kScreen.height);
-  for (uint32_t i = 0; i < pixels.size(); ++i)
+  for (uint32_t i = 0; i < pixels.size(); ++i) {
     pixels[i] = Noise(i % kScreen.width, i / kScreen.width);
+  }
   const auto frame = device.CreateTexture(
       TextureDesc(D3D12Presenter::kGuestOutputFormat, kScreen.width, kScreen.height),
       Bytes(pixels));

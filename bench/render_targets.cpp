@@ -2,9 +2,8 @@
 // device; and what a draw's render targets cost the command thread.
 #include <benchmark/benchmark.h>
 
-#include "guest_gpu.h"
+#include "gpu_rounds.h"
 #include "guest_surface.h"
-#include "zub/core/command_line.h"
 #include "zub/graphics/d3d12/render_target_cache.h"
 #include "zub/graphics/pipeline/shader/shader.h"
 
@@ -22,15 +21,6 @@ constexpr uint32_t kBytes = kWidth * kHeight * 4;
 constexpr GuestSurface kColor{Color(k_8_8_8_8), k1X, 0, kWidth};
 constexpr GuestSurface kDepth{kD24FS8, k1X, 1024, kWidth};
 
-// Flags, such as render_target_path_d3d12, come from the environment.
-test::GuestGpu& Gpu() {
-  static test::GuestGpu& gpu = *[] {
-    cvar::ApplyEnvironment();
-    return new test::GuestGpu;
-  }();
-  return gpu;
-}
-
 void Take(std::initializer_list<GuestSurface> surfaces) {
   static const Shader vertex_shader(xenos::ShaderType::kVertex, 0, nullptr, 0);
   d3d12::D3D12CommandProcessor& processor = Gpu().processor();
@@ -38,26 +28,10 @@ void Take(std::initializer_list<GuestSurface> surfaces) {
   processor.render_target_cache().Update(true, depth_control, color_mask, vertex_shader);
 }
 
-// Each round is a submission of its own, which is waited for.
-void Measure(benchmark::State& state, const std::function<void()>& record) {
-  d3d12::D3D12CommandProcessor& processor = Gpu().processor();
-  const auto round = [&] {
-    processor.BeginSubmission(true);
-    record();
-    processor.AwaitAllSubmissions();
-  };
-  Gpu().Run([&] {
-    round();  // the software driver compiles now
-    round();
-    for (auto _ : state) round();
-  });
-  state.SetBytesProcessed(state.iterations() * kBytes);
-}
-
 void Resolve(benchmark::State& state, GuestSurface source, xenos::CopySampleSelect samples) {
   d3d12::D3D12CommandProcessor& processor = Gpu().processor();
   memory::Memory& memory = Gpu().kernel.memory;
-  Measure(state, [&] {
+  Measure(state, kBytes, [&] {
     Take({source});
     SetResolve(processor.register_file(), memory, 0x1000,
                {.source = source,
@@ -87,7 +61,7 @@ BENCHMARK_CAPTURE(Resolve, Averaged, GuestSurface{Color(k_8_8_8_8), k2X, 0, kWid
 
 void Transfer(benchmark::State& state) {
   bool is_odd = false;
-  Measure(state, [&] {
+  Measure(state, kBytes, [&] {
     Take({{Color((is_odd = !is_odd) ? k_2_10_10_10 : k_8_8_8_8), k1X, 0, kWidth}});
   });
 }
@@ -103,7 +77,7 @@ void Copy(benchmark::State& state) {
   };
   const auto from = create(D3D12_RESOURCE_STATE_COPY_SOURCE);
   const auto to = create(D3D12_RESOURCE_STATE_COPY_DEST);
-  Measure(state, [&] { processor.recorder().list().CopyResource(to.Get(), from.Get()); });
+  Measure(state, kBytes, [&] { processor.recorder().list().CopyResource(to.Get(), from.Get()); });
 }
 BENCHMARK(Copy)->Unit(benchmark::kMillisecond)->UseRealTime();
 

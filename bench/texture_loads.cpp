@@ -4,7 +4,7 @@
 
 #include <numeric>
 
-#include "guest_gpu.h"
+#include "gpu_rounds.h"
 #include "texture_fetch.h"
 #include "zub/graphics/d3d12/texture_cache.h"
 
@@ -16,11 +16,6 @@ using enum xenos::TextureFormat;
 
 constexpr uint32_t kSize = 1024;
 
-test::GuestGpu& Gpu() {
-  static test::GuestGpu& gpu = *new test::GuestGpu;
-  return gpu;
-}
-
 uint32_t BytesOf(xenos::TextureFormat format) {
   return kSize * kSize * GetTextureFormatTraits(format).bits_per_texel / 8;
 }
@@ -28,21 +23,6 @@ uint32_t BytesOf(xenos::TextureFormat format) {
 void SetTexture(uint32_t fetch_constant, const test::GuestTexture& texture) {
   Gpu().Set(reg::SHADER_CONSTANT_FETCH_00_0 + 6 * fetch_constant, texture.Fetch());
   Gpu().Execute();
-}
-
-// Each round is a submission of its own, which is waited for.
-void Measure(benchmark::State& state, uint32_t bytes, const std::function<void()>& record) {
-  d3d12::D3D12CommandProcessor& processor = Gpu().processor();
-  const auto round = [&] {
-    processor.BeginSubmission(true);
-    record();
-    processor.AwaitAllSubmissions();
-  };
-  Gpu().Run([&] {
-    round();  // the software driver compiles now
-    for (auto _ : state) round();
-  });
-  state.SetBytesProcessed(state.iterations() * bytes);
 }
 
 // As after a resolve: the data is in the GPU's memory already.

@@ -68,30 +68,6 @@ function(zub_guest_code name)
   set_target_properties(${name} PROPERTIES DISABLE_PRECOMPILE_HEADERS ON)
 endfunction()
 
-# What the thread sanitizer's build needs: the tests with the label "threads".
-add_custom_target(thread_tests)
-
-# zub_test(<area> ROOMS ... [LIBRARIES ...] [LABELS ...] [TIMEOUT <seconds>]): one binary for the
-# area's folder; every test case runs in a process and a temporary folder of its own.
-function(zub_test area)
-  cmake_parse_arguments(TEST "" "TIMEOUT" "ROOMS;LIBRARIES;LABELS" ${ARGN})
-  file(GLOB_RECURSE sources CONFIGURE_DEPENDS ${CMAKE_CURRENT_SOURCE_DIR}/${area}/*.cpp)
-  if(NOT TEST_TIMEOUT)
-    set(TEST_TIMEOUT 60)
-  endif()
-  set(target test_${area})
-  add_executable(${target} ${sources})
-  target_link_libraries(${target} PRIVATE test_support ${TEST_LIBRARIES} ${TEST_ROOMS})
-  target_precompile_headers(${target} REUSE_FROM test_precompiled)
-  if("threads" IN_LIST TEST_LABELS)
-    add_dependencies(thread_tests ${target})
-  endif()
-  gtest_discover_tests(${target}
-    TEST_PREFIX "${area}/"
-    DISCOVERY_TIMEOUT 60
-    PROPERTIES TIMEOUT ${TEST_TIMEOUT} LABELS "${area};${TEST_LABELS}")
-endfunction()
-
 # The rooms that the emulated console is made of, for tests and programs that need all of it.
 set(ZUB_CORE_ROOMS platform_kernel zub_core)
 set(ZUB_RUNTIME_ROOMS ${ZUB_CORE_ROOMS}
@@ -104,17 +80,14 @@ set(ZUB_RUNTIME_ROOMS ${ZUB_CORE_ROOMS}
   platform_network
   zub_net
   zub_kernel)
-set(ZUB_ALL_ROOMS ${ZUB_RUNTIME_ROOMS}
-  platform_window
+set(ZUB_UI_ROOMS platform_window platform_graphics zub_ui)
+# The guest's GPU without a back end.
+set(ZUB_GPU_ROOMS ${ZUB_UI_ROOMS} zub_graphics_dxbc zub_graphics_shader zub_graphics)
+set(ZUB_ALL_ROOMS ${ZUB_RUNTIME_ROOMS} ${ZUB_GPU_ROOMS}
   platform_gamepads
-  platform_graphics
-  zub_ui
   zub_kernel_ui
   zub_input
   zub_audio
-  zub_graphics_dxbc
-  zub_graphics_shader
-  zub_graphics
   zub_graphics_render_target
   zub_graphics_texture
   zub_graphics_d3d12

@@ -7,6 +7,7 @@
 #include "captured_log.h"
 #include "console_with_sound.h"
 #include "sdl/sdl_audio_driver.h"
+#include "set_flag.h"
 #include "text_files.h"
 
 namespace zub::audio {
@@ -100,7 +101,7 @@ TEST(Frames, KeepTheirSixChannels) {
 }
 
 TEST_F(Output, MutedClientsPlayOn) {
-  cvar::SetFlagByName("audio_mute", "true");
+  test::SetFlag("audio_mute", "true");
   Start("disk");
   AwaitFrames(20);
   EXPECT_THAT(Recording(), testing::IsEmpty());

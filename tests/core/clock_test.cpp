@@ -74,8 +74,10 @@ TEST_F(GuestClockTest, ChangingTheScaleMakesNoJump) {
 }
 
 TEST_F(GuestClockTest, SystemTimeCanBeSet) {
+  const uint64_t start = GuestClock::ReadHostTicks();
   GuestClock::SetGuestFileTime(1'000'000'000'000);
-  EXPECT_NEAR(GuestClock::ReadGuestFileTime(), 1'000'000'000'000, 5'000'000);
+  const uint64_t time = GuestClock::ReadGuestFileTime();
+  EXPECT_NEAR(time, 1'000'000'000'000, GuestClock::ReadHostTicks() - start + 1);
 }
 
 TEST_F(GuestClockTest, UptimeStopsAtItsEnd) {
@@ -97,7 +99,8 @@ TEST_F(GuestClockTest, ScalesTimeouts) {
   EXPECT_EQ(GuestClock::ScaleTimeout100ns(INT64_MIN), INT64_MIN);
   EXPECT_EQ(GuestClock::ScaleTimeout100ns(INT64_MAX), INT64_MAX);
   const int64_t now = GuestClock::ReadGuestFileTime();
-  EXPECT_NEAR(GuestClock::ScaleTimeout100ns(now + 10'000'000) - now, 20'000'000, 1'000'000);
+  const int64_t due = GuestClock::ScaleTimeout100ns(now + 10'000'000'000);
+  EXPECT_NEAR(due - now, 20'000'000'000, GuestClock::ReadGuestFileTime() - now + 1);
 
   int32_t seconds = 1;
   int32_t microseconds = 500'000;
@@ -111,7 +114,9 @@ TEST_F(GuestClockTest, WithoutScalingTheHostsTimeHolds) {
   GuestClock::SetTimeScale(2.0);
   EXPECT_EQ(GuestClock::TimeScale(), 1.0);
   const uint64_t host_time = zub::thread::QuerySystemFileTime();
-  EXPECT_NEAR(GuestClock::ReadGuestFileTime() - host_time, 0, 1'000'000);
+  const uint64_t guest_time = GuestClock::ReadGuestFileTime();
+  EXPECT_GE(guest_time, host_time);
+  EXPECT_LE(guest_time, zub::thread::QuerySystemFileTime());
   EXPECT_EQ(GuestClock::ScaleTimeoutMillis(7), 7u);
 }
 

@@ -6,10 +6,6 @@
 
 namespace zub::test {
 
-void SetFlags(const Flags& flags) {
-  for (const auto& [name, value] : flags) EXPECT_TRUE(cvar::SetFlagByName(name, value)) << name;
-}
-
 BackendTest::BackendTest() {
   EXPECT_TRUE(test_device::BeginValidation());
   SetFlags({{"async_shader_compilation", "false"}, {"readback_resolve", "full"}});

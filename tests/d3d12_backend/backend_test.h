@@ -13,12 +13,9 @@
 
 #include "captured_log.h"
 #include "guest_scene.h"
+#include "set_flag.h"
 
 namespace zub::test {
-
-using Flags = std::vector<std::pair<std::string, std::string>>;
-
-void SetFlags(const Flags& flags);
 
 class BackendTest : public testing::Test {
  protected:

@@ -5,8 +5,8 @@
 #include <numeric>
 
 #include "guest_gpu.h"
+#include "set_flag.h"
 #include "trace_reader.h"
-#include "zub/core/flags.h"
 #include "zub/graphics/d3d12/primitive_processor.h"
 
 namespace zub::graphics::d3d12 {
@@ -19,7 +19,7 @@ TEST(SharedMemoryOnDevice, UploadsCrossPoolPagesAndGranules) {
   constexpr uint32_t kStart = 0x3FF000;
   std::vector<uint32_t> words((5 << 20) / 4);
   for (const char* tiled : {"true", "false"}) {
-    cvar::SetFlagByName("d3d12_tiled_shared_memory", tiled);
+    test::SetFlag("d3d12_tiled_shared_memory", tiled);
     test::GuestGpu gpu;
     for (const uint32_t first : {1, 2}) {
       std::iota(words.begin(), words.end(), first);
@@ -46,8 +46,9 @@ TEST(SharedMemoryOnDevice, ATraceBeginsWithWhatOnlyTheGpuHas) {
   std::vector<std::pair<uint32_t, std::string>> reads;
   const test::TraceReader trace(std::filesystem::directory_iterator("traces")->path());
   for (const test::TraceRecord& record : trace.records) {
-    if (record.type == TraceRecordType::kMemoryRead)
+    if (record.type == TraceRecordType::kMemoryRead) {
       reads.emplace_back(record.fields[0], record.data.c_str());
+    }
   }
   EXPECT_THAT(reads, ElementsAre(Pair(0x10000, "first"), Pair(0x80000, "other")));
 }

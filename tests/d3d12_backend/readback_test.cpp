@@ -202,8 +202,9 @@ TEST_F(BackendTest, ScaledResolvesComeBackWithEachTexelInItsPlace) {
     Start({{"draw_resolution_scale_x", is_scaled ? "3" : "1"},
            {"draw_resolution_scale_y", is_scaled ? "2" : "1"},
            {"readback_resolve_half_pixel_offset", "true"}});
-    if (is_scaled && !scene().system.DescribeBackend().ends_with(" 3x2"))
+    if (is_scaled && !scene().system.DescribeBackend().ends_with(" 3x2")) {
       GTEST_SKIP() << "The device does not scale";
+    }
     scene().SetShader(xenos::ShaderType::kPixel, R"(
         exec
           floor r0, r0.xyxy
@@ -212,12 +213,14 @@ TEST_F(BackendTest, ScaledResolvesComeBackWithEachTexelInItsPlace) {
         exece
           add oC0, r0, r0.yxzw)");
     scene().SetColor({7 / 255.0f, 1 / 255.0f, 2 / 255.0f, 3 / 255.0f});
-    for (const auto format : {k_8, k_8_8, k_8_8_8_8, k_16_16_16_16})
+    for (const auto format : {k_8, k_8_8, k_8_8_8_8, k_16_16_16_16}) {
       pictures[is_scaled].push_back(draw_gradient(format));
+    }
   }
   EXPECT_EQ(scene().PictureAt<uint64_t>(31, 1) & 0xFFFF, (7 * 31 + 1) * 0x101);
-  for (size_t i = 0; i < pictures[0].size(); ++i)
+  for (size_t i = 0; i < pictures[0].size(); ++i) {
     EXPECT_TRUE(pictures[0][i] == pictures[1][i]) << i;
+  }
 }
 
 class Counter {

@@ -64,8 +64,9 @@ TEST_F(BackendTest, BindlessIndicesRunOutAndComeBack) {
   scene().Run([&] {
     uint32_t last = 0;
     for (uint32_t index;
-         (index = processor.AllocateViewBindlessIndex()) != d3d12::kNoBindlessIndex;)
+         (index = processor.AllocateViewBindlessIndex()) != d3d12::kNoBindlessIndex;) {
       last = index;
+    }
     EXPECT_EQ(last, 262'143);
 
     std::array<d3d12::DescriptorHandles, 2> handles;
@@ -126,8 +127,9 @@ TEST_F(BackendTest, SamplersOutgrowTheirHeap) {
         std::memcpy(
             scene().processor().register_file().data() + reg::SHADER_CONSTANT_FETCH_00_0 + 6,
             &fetch, sizeof fetch);
-        if (!keys.insert(scene().processor().texture_cache().ComputeSamplerKey(kBinding)).second)
+        if (!keys.insert(scene().processor().texture_cache().ComputeSamplerKey(kBinding)).second) {
           continue;
+        }
         scene().SetTexture(0, fetch);
         scene().Draw(xenos::PrimitiveType::kRectangleList, 3);
       }

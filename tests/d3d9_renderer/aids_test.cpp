@@ -6,6 +6,7 @@
 
 #include "platform/virtual_keys.h"
 #include "scene_fixture.h"
+#include "set_flag.h"
 #include "zub/core/flags.h"
 
 namespace zub::test {
@@ -25,7 +26,7 @@ class Aids : public SceneFixture {
     for (const auto& [flags, color, message] : cases) {
       SCOPED_TRACE(testing::PrintToString(flags));
       for (const auto& [name, value] : flags) {
-        ASSERT_TRUE(cvar::SetFlagByName("qx4_d3d9_dbg_" + name, std::to_string(value)));
+        SetFlag("qx4_d3d9_dbg_" + name, std::to_string(value));
       }
       Swap();
       EXPECT_EQ(frame(), color);

@@ -117,8 +117,9 @@ TEST_F(DrawStateTest, ScissorsAreIntersected) {
 
 TEST_F(DrawStateTest, MemoryExportsNameTheirStreams) {
   std::string text;
-  for (int i = 0; i < 4; ++i)
+  for (int i = 0; i < 4; ++i) {
     text += fmt::format("alloc export = 1\nexec\nmad eA, r0, c9, c{}\nmax eM0, r0, r0\n", i);
+  }
   const auto shader = Analyze(xenos::ShaderType::kVertex, text + "exece\nnop");
   Set(reg::ConstantRange{.base = 16}, reg::SQ_VS_CONST);
   SetWords(reg::SHADER_CONSTANT_000_X + 4 * 16,

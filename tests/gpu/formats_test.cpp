@@ -32,8 +32,9 @@ TEST(NumberFormatTest, GammaFollowsItsFourPieces) {
   const std::pair<float, float> kCodes[] = {{-1, 0},    {NAN, 0},     {63, 63},
                                             {95, 126},  {127.5, 254}, {191, 509},
                                             {192, 516}, {255, 1023},  {300, 1023}};
-  for (const auto& [gamma, linear] : kCodes)
+  for (const auto& [gamma, linear] : kCodes) {
     EXPECT_NEAR(DecodePwlGamma(gamma / 255) * 1023, linear, 1e-3);
+  }
 }
 
 TEST(NumberFormatTest, SmallFloats) {
@@ -168,8 +169,9 @@ TEST(TextureLayoutTest, ADescriptionFindsTheLevelsWhereTheLayoutHasThem) {
 
 TEST(TextureConversionTest, UntilesAndDecodesBlocks) {
   std::vector<uint32_t> tiled(64 * 32);
-  for (uint32_t i = 0; i < tiled.size(); ++i)
+  for (uint32_t i = 0; i < tiled.size(); ++i) {
     tiled[TiledOffset2D(i % 64, i / 64, 64, 2) / 4] = ByteSwap(i);
+  }
   std::array<uint32_t, 6> linear{};
   const TextureFormatTraits* const traits = &GetTextureFormatTraits(k_8_8_8_8);
   UntileCopy(

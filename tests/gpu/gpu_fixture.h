@@ -2,10 +2,8 @@
 
 #include <gmock/gmock.h>
 
-#include <chrono>
-#include <thread>
-
 #include "captured_log.h"
+#include "eventually.h"
 #include "guest_kernel.h"
 #include "microcode_assembler/microcode_assembler.h"
 #include "test_gpu.h"
@@ -13,6 +11,7 @@
 
 namespace zub::graphics {
 
+using test::Eventually;
 using test::Operation;
 using test::Packets;
 using test::SetRegisters;
@@ -20,16 +19,6 @@ using testing::ElementsAre;
 using testing::ElementsAreArray;
 using testing::HasSubstr;
 using testing::IsEmpty;
-
-// False when it has not come true in a time that no loaded machine needs.
-inline bool Eventually(const std::function<bool()>& condition) {
-  const auto deadline = std::chrono::steady_clock::now() + std::chrono::seconds(20);
-  while (!condition()) {
-    if (std::chrono::steady_clock::now() > deadline) return false;
-    std::this_thread::sleep_for(std::chrono::microseconds(200));
-  }
-  return true;
-}
 
 // Guest memory and registers, without threads.
 class GpuStateTest : public testing::Test {

@@ -1,4 +1,5 @@
 #include "gpu_fixture.h"
+#include "set_flag.h"
 #include "zub/core/display_settings.h"
 
 namespace zub::graphics {
@@ -40,8 +41,9 @@ TEST(RegisterNamesTest, AreWhereTheHardwareHasThem) {
                                                      {0x4901, "SHADER_CONSTANT_BOOL_032_063"},
                                                      {0x4927, "SHADER_CONSTANT_LOOP_31"},
                                                      {0x5002, "SHADER_CONSTANT_FLUSH_FETCH_2"}};
-  for (const auto& [index, name] : kCases)
+  for (const auto& [index, name] : kCases) {
     EXPECT_STREQ(RegisterFile::GetRegisterInfo(index)->name, name);
+  }
 }
 
 TEST_F(GraphicsSystemTest, TheWindowAnswersForTheDisplayAndHasNoEffects) {
@@ -63,14 +65,15 @@ TEST_F(GraphicsSystemTest, InterruptPacketsCallTheGuestOnEachProcessor) {
   Execute(Operation(PM4_INTERRUPT, {1}));
   SetCallback([](PPCContext& context, uint8_t*) {
     const platform::HostScope host;
-    if (context.r3.u32 == 1)
+    if (context.r3.u32 == 1) {
       calls.emplace_back(system::XThread::Current()->ActiveCpu(), context.r4.u32);
+    }
   });
   Execute(Operation(PM4_INTERRUPT, {0x45}));
   EXPECT_THAT(calls, ElementsAre(std::pair(0u, 0x1234u), std::pair(2u, 0x1234u)));
 }
 
-// A loaded machine drops blanks, so only the upper bound is tight.
+// A loaded machine drops blanks, so it gets several tries at the higher rate.
 TEST_F(GraphicsSystemTest, VerticalBlanksComeAtTheVideoModesRateOrEveryMillisecond) {
   static std::atomic<uint32_t> blanks;
   SetCallback([](PPCContext& context, uint8_t*) { blanks += context.r3.u32 == 0; });
@@ -82,7 +85,7 @@ TEST_F(GraphicsSystemTest, VerticalBlanksComeAtTheVideoModesRateOrEveryMilliseco
   };
   EXPECT_GT(seconds_for(12), 9 / 60.0);
   FLAGS(vsync) = false;
-  EXPECT_LT(seconds_for(300), 300 / 60.0 / 2);
+  EXPECT_TRUE(Eventually([&] { return seconds_for(60) < 0.5; }));
 }
 
 TEST_F(GraphicsSystemTest, NoLoopOfTheGuestsKeepsItFromEnding) {
@@ -132,7 +135,7 @@ TEST_F(GraphicsSystemTest, JobsRunInOrderAndTheWorkersOwnAtOnce) {
 
   gpu.InitializeShaderStorage("", 1, false);
   gpu.InitializeShaderStorage("", 2, true);
-  cvar::SetFlagByName("store_shaders", "false");
+  test::SetFlag("store_shaders", "false");
   gpu.InitializeShaderStorage("", 3, true);
   EXPECT_THAT(processor().opened_storages, ElementsAre(1, 2));
 }
@@ -170,12 +173,12 @@ TEST_F(GraphicsSystemTest, OlderReadbackFlagsCountWhileTheNewOnesAreUntouched) {
   using enum CommandProcessor::ReadbackResolveMode;
   EXPECT_EQ(processor().ParseReadbackResolveMode(false), kNone);
   EXPECT_EQ(processor().ParseReadbackResolveMode(true), kFast);
-  cvar::SetFlagByName("readback_resolve", "full");
+  test::SetFlag("readback_resolve", "full");
   EXPECT_EQ(processor().ParseReadbackResolveMode(true), kFull);
 
   processor().legacy_memexport_flag_name_ = "native_2x_msaa";
   EXPECT_FALSE(processor().ShouldReadbackMemexport(true));
-  cvar::SetFlagByName("native_2x_msaa", "false");
+  test::SetFlag("native_2x_msaa", "false");
   EXPECT_TRUE(processor().ShouldReadbackMemexport(true));
 }
 

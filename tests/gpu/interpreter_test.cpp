@@ -2,6 +2,7 @@
 #include <cmath>
 
 #include "gpu_fixture.h"
+#include "set_flag.h"
 #include "zub/graphics/draw_extent_estimator.h"
 
 namespace zub::graphics {
@@ -65,8 +66,9 @@ TEST_F(InterpreterTest, ComputesAsTheGuestDoes) {
       {"setp_gt_push r0.x, r2.x, -r1\n(!p0) kill_gt r0.y, r1, c4", {1, 1, 0, 0}},
       {"max r0, r1, r1\ntfetch2D r0.x1_0, r1.xy, tf0", {0, 1, 3, 0}},
   };
-  for (const auto& [text, expected] : kCases)
+  for (const auto& [text, expected] : kCases) {
     EXPECT_EQ(Run(std::string("exece\n") + text), expected) << text;
+  }
 
   Run("exece\nmax o2.x1_0, r1, r1\n+ rcp o2.__z_, r1.w\nmax oPos._y__, r1, r1");
   EXPECT_THAT(exports, ElementsAre(std::tuple(2u, Vector{1, 1, 0.25, 0}, 0xFu),
@@ -133,7 +135,7 @@ TEST_F(InterpreterTest, FetchesVerticesOfEveryKindOfFormat) {
 class EstimatorTest : public GpuStateTest {
  protected:
   EstimatorTest() {
-    cvar::SetFlagByName("execute_unclipped_draw_vs_on_cpu", "true");
+    test::SetFlag("execute_unclipped_draw_vs_on_cpu", "true");
     Set(reg::ClipControl{.clip_disable = true});
     regs.Set(reg::VGT_MAX_VTX_INDX, 0xFFFFFF);
     SetScissor(8192, 8192);
@@ -157,7 +159,7 @@ class EstimatorTest : public GpuStateTest {
 TEST_F(EstimatorTest, TrustsTheViewportAndTheScissorWhereTheyBound) {
   SetScissor(8192, 400);
   EXPECT_EQ(Estimate(1), 400u);
-  cvar::SetFlagByName("execute_unclipped_draw_vs_on_cpu_with_scissor", "true");
+  test::SetFlag("execute_unclipped_draw_vs_on_cpu_with_scissor", "true");
   EXPECT_EQ(Estimate(1), 10u);
 
   Set(reg::ClipControl{});

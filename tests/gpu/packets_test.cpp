@@ -1,4 +1,5 @@
 #include "gpu_fixture.h"
+#include "set_flag.h"
 
 namespace zub::graphics {
 namespace {
@@ -153,7 +154,7 @@ TEST_F(PacketTest, PredicatesFollowTheBins) {
     Execute(bins + probe);
     EXPECT_EQ(Register(kA), runs) << std::hex << bins[0];
   }
-  cvar::SetFlagByName("qx4_force_predicated_pm4", "true");
+  test::SetFlag("qx4_force_predicated_pm4", "true");
   Execute(Operation(PM4_SET_BIN_MASK, {0, 0}) + probe);
   EXPECT_EQ(Register(kA), 1u);
   EXPECT_THAT(processor().swaps, IsEmpty());

@@ -2,6 +2,7 @@
 #include <random>
 
 #include "gpu_fixture.h"
+#include "set_flag.h"
 
 namespace zub::graphics {
 namespace {
@@ -56,11 +57,13 @@ class PrimitiveTest : public GpuStateTest {
   Indices Draw() {
     EXPECT_TRUE(processor->Process(result));
     const uint8_t* data = nullptr;
-    if (result.index_buffer_source == Source::kGuestMemory)
+    if (result.index_buffer_source == Source::kGuestMemory) {
       data = &mirror.buffer[result.guest_index_base];
+    }
     if (result.index_buffer_source == Source::kConverted) data = processor->converted.data();
-    if (result.index_buffer_source >= Source::kBuiltin)
+    if (result.index_buffer_source >= Source::kBuiltin) {
       data = &processor->builtin[result.host_index_buffer_handle];
+    }
     const uint32_t size = xenos::IndexSize(result.host_index_format);
     Indices drawn(result.host_draw_vertex_count);
     std::iota(drawn.begin(), drawn.end(), 0);
@@ -127,8 +130,9 @@ Indices Expected(xenos::PrimitiveType type, const Indices& indices, std::optiona
       drawn.insert(drawn.end(), run.begin(), run.end());
       drawn.push_back(run[0]);
     }
-    for (size_t i = 2; type == kTriangleFan && i < run.size(); ++i)
+    for (size_t i = 2; type == kTriangleFan && i < run.size(); ++i) {
       drawn.insert(drawn.end(), {run[i - 1], run[i], run[0]});
+    }
     for (size_t i = 0; type == kQuadList && i + 4 <= run.size(); i += 4) {
       drawn.insert(drawn.end(), {run[i], run[i + 1], run[i + 2], run[i], run[i + 2], run[i + 3]});
     }
@@ -245,7 +249,7 @@ TEST_F(PrimitiveTest, AConversionServesUntilItsInputsChangeOrTheFrameEnds) {
   EXPECT_TRUE(converts());
   EXPECT_FALSE(converts());
 
-  cvar::SetFlagByName("primitive_processor_cache_min_indices", "201");
+  test::SetFlag("primitive_processor_cache_min_indices", "201");
   EXPECT_TRUE(converts());
 }
 

@@ -1,4 +1,5 @@
 #include "gpu_fixture.h"
+#include "set_flag.h"
 #include "text_files.h"
 #include "trace_reader.h"
 
@@ -17,7 +18,7 @@ class TraceTest : public RunningGpuTest {
  protected:
   TraceTest() {
     std::filesystem::remove_all("traces");
-    cvar::SetFlagByName("trace_gpu_prefix", "traces/gpu");
+    test::SetFlag("trace_gpu_prefix", "traces/gpu");
   }
 
   const Packets kSwap = Operation(PM4_SWAP, {0, 0, 0, 0});

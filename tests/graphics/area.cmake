@@ -1,5 +1,5 @@
-find_package(PNG REQUIRED)
-zub_test(graphics ROOMS platform_kernel platform_graphics
+zub_test(graphics
+  ROOMS platform_kernel platform_graphics
   LIBRARIES graphics_support shader_support PNG::PNG)
 file(GLOB shaders CONFIGURE_DEPENDS graphics/*.hlsl)
 zub_shaders(test_graphics ${shaders})

@@ -179,9 +179,9 @@ mov o0, r3
 ret
 )";
 
-TEST_F(GraphicsTest, GuestRectanglesAreDrawnAsTheRuntimeWritesThem) {
-  constexpr UINT kSize = 4;
-  TestDevice& gpu = device();
+constexpr UINT kVerticesOffset = 256;
+
+ComPtr<ID3D12RootSignature> CreateGuestRootSignature(TestDevice& gpu) {
   const D3D12_DESCRIPTOR_RANGE memory[] = {{D3D12_DESCRIPTOR_RANGE_TYPE_SRV, 1, 0, 0, 0},
                                            {D3D12_DESCRIPTOR_RANGE_TYPE_UAV, 1, 0, 0, 1}};
   const D3D12_DESCRIPTOR_RANGE textures{D3D12_DESCRIPTOR_RANGE_TYPE_SRV, 1, 1, 0, 0};
@@ -207,7 +207,32 @@ TEST_F(GraphicsTest, GuestRectanglesAreDrawnAsTheRuntimeWritesThem) {
       table(1, &textures, D3D12_SHADER_VISIBILITY_PIXEL),
       table(1, &samplers, D3D12_SHADER_VISIBILITY_PIXEL),
   };
-  const auto root = gpu.CreateRootSignature(parameters);
+  return gpu.CreateRootSignature(parameters);
+}
+
+// Position and texture coordinates of three corners, in the guest's byte order.
+std::vector<uint32_t> GuestMemory() {
+  constexpr float kVertices[] = {1, 1, 1, 0, -1, 1, 0, 0, -1, -1, 0, 1};
+  std::vector<uint32_t> words(256);
+  for (size_t i = 0; i < std::size(kVertices); ++i) {
+    words[kVerticesOffset / 4 + i] = __builtin_bswap32(std::bit_cast<uint32_t>(kVertices[i]));
+  }
+  return words;
+}
+
+std::vector<uint32_t> SystemConstants() {
+  std::vector<uint32_t> system(29 * 4);
+  system[3] = ~0u;
+  system[7] = 0xFFFFFF;
+  for (int i = 0; i < 3; ++i) system[8 * 4 + i] = std::bit_cast<uint32_t>(1.0f);
+  system[15 * 4] = std::bit_cast<uint32_t>(1.0f);
+  return system;
+}
+
+TEST_F(GraphicsTest, GuestRectanglesAreDrawnAsTheRuntimeWritesThem) {
+  constexpr UINT kSize = 4;
+  TestDevice& gpu = device();
+  const auto root = CreateGuestRootSignature(gpu);
   const auto vertex = shader_assembler::Assemble("vs", kVertexShader);
   const auto geometry = shader_assembler::Assemble("gs", kRectangles);
   const auto pixel = shader_assembler::Assemble("ps", kPixelShader);
@@ -216,25 +241,12 @@ TEST_F(GraphicsTest, GuestRectanglesAreDrawnAsTheRuntimeWritesThem) {
   const auto pipeline = gpu.CreatePipeline(desc);
   ASSERT_TRUE(pipeline);
 
-  // Position and texture coordinates of three corners, in the guest's byte order.
-  constexpr float kVertices[] = {1, 1, 1, 0, -1, 1, 0, 0, -1, -1, 0, 1};
-  constexpr UINT kVerticesOffset = 256;
-  std::vector<uint32_t> memory_words(256);
-  for (size_t i = 0; i < std::size(kVertices); ++i) {
-    memory_words[kVerticesOffset / 4 + i] =
-        __builtin_bswap32(std::bit_cast<uint32_t>(kVertices[i]));
-  }
-  const auto guest_memory = gpu.CreateUpload(Bytes(memory_words));
+  const auto guest_memory = gpu.CreateUpload(Bytes(GuestMemory()));
   std::vector<uint32_t> fetch(48 * 4);
   fetch[0] = kVerticesOffset | 3;
   fetch[1] = 2;  // bytes are exchanged in words
   const auto fetch_constants = gpu.CreateUpload(Bytes(fetch));
-  std::vector<uint32_t> system(29 * 4);
-  system[3] = ~0u;
-  system[7] = 0xFFFFFF;
-  for (int i = 0; i < 3; ++i) system[8 * 4 + i] = std::bit_cast<uint32_t>(1.0f);
-  system[15 * 4] = std::bit_cast<uint32_t>(1.0f);
-  const auto system_constants = gpu.CreateUpload(Bytes(system));
+  const auto system_constants = gpu.CreateUpload(Bytes(SystemConstants()));
   std::vector<uint32_t> texels(kSize * kSize);
   for (uint32_t i = 0; i < texels.size(); ++i) texels[i] = 0xFF000000 | i * 0x0A0501;
   const auto texture =

@@ -133,10 +133,12 @@ TEST_F(DamagedMicrocodeOnTheDevice, IsDrawnToItsEnd) {
 
   for (int i = 0; i < 12; ++i) {
     for (uint32_t& word : state_.fetch) word = random();
-    for (Float4& constant : state_.floats)
+    for (Float4& constant : state_.floats) {
       constant = Floats({uint32_t(random()), uint32_t(random()), 0, 0x3F800000});
-    for (auto& loop : state_.flow.loops)
+    }
+    for (auto& loop : state_.flow.loops) {
       loop = std::bit_cast<xenos::LoopConstant>(uint32_t(random()));
+    }
     const bool is_pixel = i % 2;
     const GuestShader noise(is_pixel ? ShaderType::kPixel : ShaderType::kVertex,
                             RandomMicrocode(random),

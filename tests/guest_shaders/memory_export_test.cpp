@@ -53,8 +53,9 @@ const Format kFormats[] = {
 };
 
 uint32_t Encode(float value, uint32_t width, bool is_float, const Stream& stream) {
-  if (is_float)
+  if (is_float) {
     return width == 32 ? std::bit_cast<uint32_t>(value) : std::bit_cast<uint16_t>(_Float16(value));
+  }
   if (std::isnan(value)) return 0;
   const float largest = (1 << (width - stream.is_signed)) - 1;
   const float number =

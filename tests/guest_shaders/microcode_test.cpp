@@ -2,6 +2,7 @@
 
 #include "captured_log.h"
 #include "random_programs.h"
+#include "set_flag.h"
 #include "shader_test.h"
 #include "text_files.h"
 #include "zub/core/flags.h"
@@ -115,8 +116,9 @@ TEST(Analysis, GathersWhatAVertexShaderUses) {
   EXPECT_EQ(binding.attributes[1].fetch_instruction_address, 5u);
 
   std::vector<std::pair<uint32_t, uint32_t>> textures;
-  for (const auto& texture : shader->texture_bindings())
+  for (const auto& texture : shader->texture_bindings()) {
     textures.emplace_back(texture.binding_index, texture.fetch_constant);
+  }
   EXPECT_EQ(textures, (decltype(textures){{0, 7}, {1, 2}, {0, 7}}));
 }
 
@@ -159,8 +161,9 @@ TEST(Analysis, FollowsExportsUntilTheyReachMemory) {
     alloc position
     exece)");
   std::vector<int> pending;
-  for (const auto& exports : shader->memexport_eM_per_cf())
+  for (const auto& exports : shader->memexport_eM_per_cf()) {
     pending.push_back(exports.pending_before);
+  }
   EXPECT_THAT(pending, ElementsAre(0, 0, 0b1, 0b10, 0b10, 0b10, 0b10010, 0));
   EXPECT_EQ(shader->memexport_eM_pending_at_end(), 0b10010);
   EXPECT_EQ(shader->memexport_eM_written(), 0b10011);
@@ -168,7 +171,7 @@ TEST(Analysis, FollowsExportsUntilTheyReachMemory) {
 }
 
 TEST(Dumps, FilesOfAShaderAndOfItsTranslation) {
-  zub::cvar::SetFlagByName("dump_shaders", "dumps/new");
+  zub::test::SetFlag("dump_shaders", "dumps/new");
   std::string text = "exece\n";
   for (const int format : {57, 6, 7, 16, 17, 7, 6}) {
     text += fmt::format("vfetch_full r1.zy__, r0.x, vf94, Stride=3, Signed=true, DataFormat={}\n",

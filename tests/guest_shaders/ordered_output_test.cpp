@@ -257,8 +257,9 @@ TEST_F(OrderedOutput, ColoursArePackedBlendedAndMasked) {
   std::mt19937 random = MakeRandom();
   const auto color = [&] {
     Float4 value;
-    for (float& component : value)
+    for (float& component : value) {
       component = random() % 2 ? random() % 257 / 256.0f : random() % 321 / 4.0f - 40;
+    }
     return value;
   };
   const auto factor = [&] { return static_cast<uint32_t>(random() % 18); };
@@ -270,8 +271,9 @@ TEST_F(OrderedOutput, ColoursArePackedBlendedAndMasked) {
     const uint32_t words = Is64Bpp(format.name) ? 2 : 1;
     for (int i = 0; i < 60; ++i) {
       uint32_t control = 0;
-      for (const uint32_t half : {0, 16})
+      for (const uint32_t half : {0, 16}) {
         control |= (factor() | random() % 5 << 5 | factor() << 8) << half;
+      }
       if (i % 4 == 0) control = kNoBlending;
       const Packed keep = i % 3 ? Packed{} : Packed{0x0000FFFF, words == 2 ? 0xFFFF0000 : 0};
       const Packed stored = Encode(format, color());
@@ -386,8 +388,9 @@ TEST_F(OrderedOutput, EachSampleHasItsOwnDepthWithThePolygonOffset) {
 
   const auto depths = [&] {
     std::vector<float> values;
-    for (const auto& [address, word] : TakeWritten())
+    for (const auto& [address, word] : TakeWritten()) {
       values.push_back(std::round((word >> 8) / 65536.0f));
+    }
     return values;
   };
   // In 256ths: 128 in the centre, 8 more a pixel to the right, 32 less a pixel down.

@@ -5,6 +5,7 @@
 #include <cmath>
 #include <thread>
 
+#include "set_flag.h"
 #include "shader_test.h"
 #include "zub/core/flags.h"
 #include "zub/graphics/number_formats.h"
@@ -122,8 +123,9 @@ TEST(VertexShaders, OutputDistancesKillsAndPointSizes) {
                   "SV_ClipDistance1 4.3", "SV_CullDistance0 4.4", "YVPSIZE0 5.1"));
   const Lane vertex = shader.RunVertex(state);
   const Float4 expected[] = {{}, {100, 0, 1, 0}, {1, 2, 3, 4}, {4, 5, 6, 7}, {8, 9, -1}, {8}};
-  for (size_t i = 0; i < std::size(expected); ++i)
+  for (size_t i = 0; i < std::size(expected); ++i) {
     EXPECT_EQ(Floats(vertex.outputs[i]), expected[i]) << i;
+  }
   EXPECT_EQ(Floats(GuestShader::Vertex("exece", key).RunVertex(state).outputs[5])[0], -1);
 
   const GuestShader without_distance = GuestShader::Vertex(text);
@@ -218,7 +220,7 @@ TEST_F(PixelShaders, AreKilledByTheirProgram) {
 TEST_F(PixelShaders, TestTheirAlpha) {
   state_.system.yv_alpha_test_reference = 0.5f;
   for (const float tolerance : {0.0f, 0.001f}) {
-    zub::cvar::SetFlagByName("use_fuzzy_alpha_epsilon", tolerance ? "true" : "false");
+    zub::test::SetFlag("use_fuzzy_alpha_epsilon", tolerance ? "true" : "false");
     const GuestShader shader = GuestShader::Pixel(kColor);
     for (uint32_t function = 0; function < 8; ++function) {
       state_.system.yv_flags = function << kSysFlagAlphaTestFunctionShift;

@@ -83,8 +83,9 @@ class Textures : public DeviceTest {
     std::array<Lane, 4> quad = MakeQuad(shader);
     for (uint32_t i = 0; i < 4; ++i) {
       Float4 coordinates = c.coordinates;
-      for (uint32_t k = 0; k < 4; ++k)
+      for (uint32_t k = 0; k < 4; ++k) {
         coordinates[k] += i % 2 * c.step_right[k] + i / 2 * c.step_down[k];
+      }
       quad[i].inputs[0][0] = Words(coordinates);
     }
     shader.Run(state_, quad);

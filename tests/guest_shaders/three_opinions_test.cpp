@@ -87,8 +87,9 @@ class ThreeOpinions : public DeviceTest {
     const std::vector<Results> drawn = Draw(shader);
     for (size_t i = 0; i < vertices_.size(); ++i) {
       if (Agree(interpreted[i], executed[i], 1e-6f) &&
-          Agree(executed[i], drawn[i], device_tolerance_))
+          Agree(executed[i], drawn[i], device_tolerance_)) {
         continue;
+      }
       ADD_FAILURE() << body << "\ninputs " << testing::PrintToString(vertices_[i])
                     << "\ninterpreter " << testing::PrintToString(interpreted[i])
                     << "\nexecutor    " << testing::PrintToString(executed[i]) << "\ndevice      "
@@ -107,11 +108,13 @@ class ThreeOpinions : public DeviceTest {
     for (size_t i = 0; i < 16; ++i) {
       const float a = left[i / 4][i % 4];
       const float b = right[i / 4][i % 4];
-      if (heeds_sign_of_zero_ && a == 0 && b == 0 && std::signbit(a) != std::signbit(b))
+      if (heeds_sign_of_zero_ && a == 0 && b == 0 && std::signbit(a) != std::signbit(b)) {
         return false;
+      }
       if (a == b || (std::isnan(a) && std::isnan(b))) continue;
-      if (std::isinf(a) || !(std::abs(a - b) <= tolerance * std::max(std::abs(a), 1.0f)))
+      if (std::isinf(a) || !(std::abs(a - b) <= tolerance * std::max(std::abs(a), 1.0f))) {
         return false;
+      }
     }
     return true;
   }
@@ -148,8 +151,9 @@ class ThreeOpinions : public DeviceTest {
       shader.Run(state_, {&lanes[i], std::min(kLanesInRun, lanes.size() - i)});
     }
     std::vector<Results> results(lanes.size());
-    for (size_t i = 0; i < lanes.size(); ++i)
+    for (size_t i = 0; i < lanes.size(); ++i) {
       std::memcpy(&results[i], &lanes[i].outputs, sizeof(Results));
+    }
     return results;
   }
 
@@ -203,8 +207,9 @@ TEST_F(ThreeOpinions, VectorOperations) {
 
     const auto operation = [&](const char* result, std::array<const char*, 3> operands) {
       std::string line = fmt::format("{}{}", info.name, result);
-      for (uint32_t i = 0; i < 3 && info.source_masks[i]; ++i)
+      for (uint32_t i = 0; i < 3 && info.source_masks[i]; ++i) {
         line += fmt::format(", {}", operands[i]);
+      }
       return line + "\n";
     };
     Compare("exec\n" + operation(" r4", {"r1", "r2", "r3"}) + kShowState +
@@ -261,8 +266,9 @@ TEST_F(ThreeOpinions, HalvesOfAnInstructionMeet) {
       {"setp_gt r0._, r1.x\n (p0) exec\n max r4, r1, r1\n + setp_clr r0._\n (p0) max r4, r2, r2",
        {1, 2, 3, 4}},
   };
-  for (const auto& [body, r4] : kCases)
+  for (const auto& [body, r4] : kCases) {
     EXPECT_EQ(Compare(std::string("exec\n") + body)[0][0], r4) << body;
+  }
 }
 
 TEST_F(ThreeOpinions, VertexFormatsInEveryByteOrder) {

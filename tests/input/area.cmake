@@ -1,3 +1,1 @@
-zub_test(input ROOMS ${ZUB_ALL_ROOMS})
-target_include_directories(test_input PRIVATE ${CMAKE_SOURCE_DIR}/runtime/src/ui
-  ${CMAKE_SOURCE_DIR}/runtime/src/input)
+zub_test(input ROOMS ${ZUB_ALL_ROOMS} INCLUDES runtime/src/ui runtime/src/input)

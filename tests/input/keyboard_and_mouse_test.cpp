@@ -5,6 +5,7 @@
 #include "console_with_input.h"
 #include "mnk/menu_layout.h"
 #include "platform/virtual_keys.h"
+#include "set_flag.h"
 #include "virtual_pad.h"
 #include "zub/input/mnk/title_bridge.h"
 
@@ -25,7 +26,7 @@ class KeyboardAndMouse : public testing::Test, protected test::ConsoleWithInput 
   KeyboardAndMouse() { Set({{"mnk_mode", "true"}}); }
 
   static void Set(Settings settings) {
-    for (const auto& [name, value] : settings) ASSERT_TRUE(cvar::SetFlagByName(name, value));
+    for (const auto& [name, value] : settings) test::SetFlag(name, value);
   }
 
   test::ScriptedWindow& host_window() { return *desktop->window; }
@@ -384,7 +385,7 @@ TEST(MenuLayout, HasRowsWithGapsAndColumns) {
   EXPECT_FALSE(HitTestMenuRow({0.3, 0.9}));
   EXPECT_EQ(HitTestMenuCarousel({0.5, 0.6}), 1);
   EXPECT_FALSE(HitTestMenuCarousel({0.5, 0.5}));
-  cvar::SetFlagByName("mnk_menu_hover_clamp_edges", "true");
+  test::SetFlag("mnk_menu_hover_clamp_edges", "true");
   EXPECT_EQ(HitTestMenuRow({0.3, 0.9}), 6);
   EXPECT_EQ(HitTestMenuCarousel({0, 0.6}), 0);
 }

@@ -5,6 +5,7 @@
 
 #include "console_with_input.h"
 #include "platform/gamepads.h"
+#include "set_flag.h"
 #include "text_files.h"
 #include "virtual_pad.h"
 
@@ -19,7 +20,7 @@ using testing::FieldsAre;
 class Pads : public testing::TestWithParam<const char*> {
  protected:
   Pads() {
-    cvar::SetFlagByName("input_backend", GetParam());
+    test::SetFlag("input_backend", GetParam());
     console.emplace();
   }
 
@@ -56,7 +57,7 @@ TEST_P(Pads, TellTheirStateAndRumble) {
   EXPECT_EQ(State(1).packet_number, state.packet_number);
   EXPECT_EQ(State(0).gamepad.buttons, 0);
 
-  cvar::SetFlagByName("guide_button", "true");
+  test::SetFlag("guide_button", "true");
   first.Press(SDL_GAMEPAD_BUTTON_GUIDE);
   EXPECT_EQ(State(0).gamepad.buttons, 0x0400);
 

@@ -1,5 +1,7 @@
 // Guest threads: how they start, wait for each other, are stopped and end.
 
+#include <spdlog/details/null_mutex.h>
+#include <spdlog/sinks/base_sink.h>
 #include <spdlog/sinks/stdout_sinks.h>
 
 #include <atomic>
@@ -44,7 +46,6 @@ namespace zub::test {
 namespace {
 
 using std::chrono::milliseconds;
-using std::chrono::steady_clock;
 using system::object_ref;
 using system::XThread;
 
@@ -461,7 +462,16 @@ void EndTitle(PPCContext&, uint8_t*) {
   system::KernelState::Shared()->TerminateTitle();
 }
 
+// After a second the kernel says so and leaves the process with 0, which would pass for success.
+class FailOnCriticalMessage : public spdlog::sinks::base_sink<spdlog::details::null_mutex> {
+  void sink_it_(const spdlog::details::log_msg& message) override {
+    EXPECT_NE(message.level, spdlog::level::critical) << fmt::to_string(message.payload);
+  }
+  void flush_() override {}
+};
+
 TEST_F(ThreadTest, ATitleEndsWithinASecondWhateverItsThreadsDo) {
+  InitLogging({.sinks = {std::make_shared<FailOnCriticalMessage>()}});
   const auto record = guest.New<CallRecord>();
   const uint32_t address = record.guest_address();
   record->due_time = -600'000'000;
@@ -498,9 +508,7 @@ TEST_F(ThreadTest, ATitleEndsWithinASecondWhateverItsThreadsDo) {
       if (title.started) thread->Resume();
     }
     std::this_thread::sleep_for(milliseconds(20));
-    const auto begin = steady_clock::now();
     kernel->TerminateTitle();
-    EXPECT_LT(steady_clock::now() - begin, milliseconds(900));
     constexpr int64_t kPoll = 0;
     for (const auto& thread : threads) {
       EXPECT_EQ(thread->WaitForSignal(0, 0, false, &kPoll), X_STATUS_SUCCESS);

@@ -3,6 +3,7 @@
 #include <cstring>
 #include <vector>
 
+#include "eventually.h"
 #include "guest_kernel.h"
 
 namespace {
@@ -45,9 +46,15 @@ TEST_F(LockExports, ThreadsThatWaitForALockCanBeEnded) {
   const auto lock = guest.New<be_u32>();
   *lock = 1;
   for (const char* name : {"KfAcquireSpinLock", "KeAcquireSpinLockAtRaisedIrql"}) {
-    const auto waiter = guest.Start([&] { guest.Call(name, lock); });
+    std::atomic<bool> has_begun = false;
+    const auto waiter = guest.Start([&] {
+      has_begun = true;
+      guest.Call(name, lock);
+    });
+    ASSERT_TRUE(test::Eventually([&] { return has_begun.load(); }));
     waiter->ForceTerminate(0);
     GuestKernel::Join(waiter);
+    EXPECT_EQ(*lock, 1u) << name;
   }
 }
 

@@ -3,7 +3,7 @@
 #include <atomic>
 
 #include "guest_kernel.h"
-#include "zub/core/flags.h"
+#include "set_flag.h"
 #include "zub/core/status.h"
 
 namespace {
@@ -164,7 +164,7 @@ TEST_F(ThreadExports, LocalStorage) {
 }
 
 TEST_F(ThreadExports, PrioritiesReachTheHostOnRequest) {
-  cvar::SetFlagByName("ignore_thread_priorities", "false");
+  test::SetFlag("ignore_thread_priorities", "false");
   guest.Run([&] {
     const auto thread = guest.At<KTHREAD>(system::XThread::Current()->guest_object());
     const struct {

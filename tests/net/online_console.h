@@ -11,6 +11,7 @@
 #include "captured_log.h"
 #include "guest_kernel.h"
 #include "netplay_service.h"
+#include "set_flag.h"
 #include "zub/core/flags.h"
 #include "zub/net/session.h"
 #include "zub/net/system_link.h"
@@ -19,10 +20,6 @@
 namespace zub::test {
 
 using Json = nlohmann::json;
-
-inline void SetFlag(const char* name, const std::string& value) {
-  EXPECT_TRUE(cvar::SetFlagByName(name, value)) << name;
-}
 
 inline std::span<const uint8_t> Bytes(std::string_view text) {
   return {reinterpret_cast<const uint8_t*>(text.data()), text.size()};

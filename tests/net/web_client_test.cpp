@@ -170,8 +170,9 @@ TEST_F(WebClientTest, AdvertisesAHostedSession) {
 
 TEST_F(WebClientTest, PostsOnlyWhatHasChanged) {
   const uint64_t id = Host();
-  for (const char* zone : {"mp_qx_alpha_load", "mp_alpha", ""})
+  for (const char* zone : {"mp_qx_alpha_load", "mp_alpha", ""}) {
     client.NoteLoadedMap(kernel_state, zone);
+  }
   client.UpdateAdvertisedSessionInfo(kernel_state, {.session_id = id, .map = "mp_unknownmap"});
   client.UpdateAdvertisedSessionInfo(kernel_state, {.session_id = 5, .map = "mp_other"});
   EXPECT_EQ(service.request_count(), 0u);

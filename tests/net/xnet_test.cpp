@@ -170,8 +170,9 @@ TEST_F(XNetTest, HandsAHostsDataToThoseWhoMeasure) {
     EXPECT_EQ(LoadBig<uint32_t>(block.get()), 4u);
     EXPECT_EQ(service.request_count(), 3u);
     EXPECT_THAT(Entry(block, 1), FieldsAre(0x0B, expected, 35, 35, 1000000u));
-    for (const int i : {0, 2, 3})
+    for (const int i : {0, 2, 3}) {
       EXPECT_THAT(Entry(block, i), FieldsAre(0x03, "", 35, 35, 1000000u));
+    }
 
     const auto attached = LoadBig<uint32_t>(block.get() + 8 + 24 + 8);
     EXPECT_EQ(XNet("QosRelease", block), 0u);

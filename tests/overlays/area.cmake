@@ -1,1 +1,1 @@
-zub_test(overlays ROOMS ${ZUB_CORE_ROOMS} platform_window platform_graphics zub_ui LIBRARIES imgui)
+zub_test(overlays ROOMS ${ZUB_CORE_ROOMS} ${ZUB_UI_ROOMS} LIBRARIES imgui)

@@ -5,6 +5,7 @@
 
 #include "host_app_context.h"
 #include "scripted_desktop.h"
+#include "set_flag.h"
 #include "virtual_pad.h"
 #include "zub/input/input_system.h"
 #include "zub/ui/window.h"
@@ -16,8 +17,8 @@ class HotPlug : public testing::TestWithParam<const char*> {};
 
 TEST_P(HotPlug, PadsKeysAndTheWindowComeAndGoWhileThreadsPoll) {
   using Kind = platform::WindowEvent::Kind;
-  cvar::SetFlagByName("input_backend", GetParam());
-  cvar::SetFlagByName("mnk_mode", "true");
+  test::SetFlag("input_backend", GetParam());
+  test::SetFlag("mnk_mode", "true");
   auto* const desktop = new test::ScriptedDesktop;
   ui::HostAppContext app_context{std::unique_ptr<platform::Desktop>(desktop)};
   const auto window = ui::Window::Make(&app_context, "test", 1280, 720);

@@ -126,8 +126,9 @@ TEST_P(Play, TheTourAndComeBack) {
   const auto shows_the_arena = [&] {
     testing::AssertionResult is_shown = testing::AssertionFailure() << "There is no window";
     computer.Await([&] {
-      if (const auto view = computer.Look())
+      if (const auto view = computer.Look()) {
         is_shown = IsNear(*view, reference, GetParam().tolerance);
+      }
       return static_cast<bool>(is_shown);
     });
     return is_shown;

@@ -85,8 +85,9 @@ std::optional<Thumbnail> XServer::LookAtWindow() const {
   XDestroyImage(image);
   // Blue comes first in the server's pixels.
   Thumbnail thumbnail = Shrink(picture);
-  for (size_t cell = 0; cell < thumbnail.size(); cell += 3)
+  for (size_t cell = 0; cell < thumbnail.size(); cell += 3) {
     std::swap(thumbnail[cell], thumbnail[cell + 2]);
+  }
   return thumbnail;
 }
 

@@ -6,8 +6,8 @@
 #include "captured_log.h"
 #include "chat_client.h"
 #include "platform/private_folder.h"
+#include "set_flag.h"
 #include "text_files.h"
-#include "zub/core/flags.h"
 #include "zub/presence/presence_client.h"
 
 extern const std::string_view DISCORD_PARTNER_SDK_DLL;
@@ -59,22 +59,16 @@ class Presence : public testing::Test {
  protected:
   Presence() {
     ChatClient::ExpectInCurrentFolder();
-    cvar::SetFlagByName("discord_presence_app_id", "123");
+    test::SetFlag("discord_presence_app_id", "123");
   }
   ~Presence() override { presence.Shutdown(); }
-
-  void AwaitLine(std::string_view line) {
-    while (!std::ranges::count(log.Take(), line)) {
-      std::this_thread::sleep_for(std::chrono::milliseconds(10));
-    }
-  }
 
   test::CapturedLog log;
   DiscordPresenceClient& presence = DiscordPresenceClient::Get();
 };
 
 TEST_F(Presence, ActivitiesArriveAndTheSameIsNotRepeatedSoon) {
-  cvar::SetFlagByName("discord_presence_large_image", " logo ");
+  test::SetFlag("discord_presence_large_image", " logo ");
   ChatClient chat;
   presence.SetSessionInfo(0xAB, "mp_yard", " dm ", 2, 8);
   EXPECT_EQ(chat.Accept(), (json{{"v", 1}, {"client_id", "123"}}));
@@ -92,7 +86,7 @@ TEST_F(Presence, ActivitiesArriveAndTheSameIsNotRepeatedSoon) {
   EXPECT_EQ(chat.ReceiveLines(), "In Menus / Browsing menus");
   EXPECT_EQ(chat.ReceiveLines(), "In Menus / Browsing menus");
 
-  cvar::SetFlagByName("discord_presence_update_interval_ms", "1000");
+  test::SetFlag("discord_presence_update_interval_ms", "1000");
   presence.SetActiveMap("mp_mill");
   std::this_thread::sleep_for(std::chrono::seconds(1));
   presence.SetActiveMap("mp_mill");
@@ -102,10 +96,10 @@ TEST_F(Presence, ActivitiesArriveAndTheSameIsNotRepeatedSoon) {
 }
 
 TEST_F(Presence, AChatClientThatComesLaterOrAgainGetsTheLatest) {
-  cvar::SetFlagByName("discord_presence_log", "true");
+  test::SetFlag("discord_presence_log", "true");
   presence.ResetToMenus();
   presence.SetActiveMap("mp_mill");
-  AwaitLine("Discord presence update succeeded");
+  ASSERT_TRUE(log.Await("Discord presence update succeeded"));
   for (const json& last_word : {json("no object"), json{{"code", 1000}}}) {
     ChatClient chat;
     chat.Accept();
@@ -118,10 +112,10 @@ TEST_F(Presence, AChatClientThatComesLaterOrAgainGetsTheLatest) {
 }
 
 TEST_F(Presence, ItStartsOnceItIsOnAndHasAnIdAndAgainAfterItsEnd) {
-  cvar::SetFlagByName("discord_presence_enabled", "false");
+  test::SetFlag("discord_presence_enabled", "false");
   presence.ResetToMenus();
-  cvar::SetFlagByName("discord_presence_enabled", "true");
-  cvar::SetFlagByName("discord_presence_app_id", "0");
+  test::SetFlag("discord_presence_enabled", "true");
+  test::SetFlag("discord_presence_app_id", "0");
   presence.SetActiveMap("mp_mill");
   presence.Shutdown();
   EXPECT_THAT(log.Take(),
@@ -129,7 +123,7 @@ TEST_F(Presence, ItStartsOnceItIsOnAndHasAnIdAndAgainAfterItsEnd) {
 
   for (const char* id : {"7", "8"}) {
     ChatClient chat;
-    cvar::SetFlagByName("discord_presence_app_id", id);
+    test::SetFlag("discord_presence_app_id", id);
     presence.SetSessionInfo(0, "", "", 0, 0);
     EXPECT_EQ(chat.Accept()["client_id"], id);
     EXPECT_EQ(chat.ReceiveLines(), "Map: Mill / Playing - 1/18 players");
@@ -143,7 +137,7 @@ TEST_F(Presence, RefusalsAreLogged) {
   chat.Accept();
   chat.Send(1,
             {{"evt", "ERROR"}, {"nonce", chat.Receive()["nonce"]}, {"data", {{"message", "no"}}}});
-  AwaitLine("Discord presence update error: no");
+  ASSERT_TRUE(log.Await("Discord presence update error: no"));
 }
 
 TEST_F(Presence, APlantedFileIsNeverLoaded) {

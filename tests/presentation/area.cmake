@@ -1,4 +1,4 @@
-zub_test(presentation ROOMS ${ZUB_CORE_ROOMS} platform_window platform_graphics zub_ui)
+zub_test(presentation ROOMS ${ZUB_CORE_ROOMS} ${ZUB_UI_ROOMS})
 
 add_library(renderdoc MODULE support/renderdoc/renderdoc.cpp)
 set_target_properties(renderdoc PROPERTIES LIBRARY_OUTPUT_DIRECTORY renderdoc)

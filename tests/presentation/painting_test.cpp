@@ -8,6 +8,7 @@
 
 #include "frame_writer.h"
 #include "platform/modules.h"
+#include "set_flag.h"
 #include "window_fixture.h"
 #include "zub/ui/immediate_drawer.h"
 
@@ -195,7 +196,7 @@ TEST_F(Painting, FrameIsShownAgainOnlyToCoverAnOverlay) {
 }
 
 TEST_F(Painting, DitherKeepsTheLevelsBetweenTwoSteps) {
-  cvar::SetFlagByName("present_dither", "true");
+  test::SetFlag("present_dither", "true");
   RunInWindow({16, 16}, [&] {
     std::vector<POINT> all;
     for (LONG i = 0; i < 256; ++i) all.push_back({i % 16, i / 16});
@@ -207,7 +208,7 @@ TEST_F(Painting, DitherKeepsTheLevelsBetweenTwoSteps) {
       return counts;
     };
     EXPECT_EQ(count_steps()[100], 256);
-    cvar::SetFlagByName("qx4_native_present_fast_paint", "false");
+    test::SetFlag("qx4_native_present_fast_paint", "false");
     auto counts = count_steps();
     EXPECT_NEAR(counts[101], 0.205 * 256, 2);
     EXPECT_EQ(counts[100] + counts[101], 256);

@@ -1,7 +1,5 @@
 #include <gmock/gmock.h>
 
-#include <set>
-
 #include "captured_log.h"
 #include "zub/ui/d3d12/d3d12_cpu_descriptor_pool.h"
 #include "zub/ui/d3d12/d3d12_descriptor_heap_pool.h"

@@ -2,6 +2,7 @@
 #include <gmock/gmock.h>
 
 #include "captured_log.h"
+#include "set_flag.h"
 #include "zub/ui/d3d12/d3d12_provider.h"
 #include "zub/ui/d3d12/present_hitches.h"
 #include "zub/ui/renderdoc_api.h"
@@ -16,9 +17,9 @@ using testing::StartsWith;
 
 TEST(Provider, DoesWithoutWhatTheHostLacks) {
   test::CapturedLog log;
-  cvar::SetFlagByName("d3d12_debug", "true");
-  cvar::SetFlagByName("d3d12_break_on_error", "true");
-  cvar::SetFlagByName("d3d12_queue_priority", "2");
+  test::SetFlag("d3d12_debug", "true");
+  test::SetFlag("d3d12_break_on_error", "true");
+  test::SetFlag("d3d12_queue_priority", "2");
   EXPECT_TRUE(D3D12Provider::ProbeD3D12Library());
   const auto provider = D3D12Provider::MakeInitialized();
   EXPECT_THAT(log.Take(),
@@ -39,11 +40,11 @@ TEST(Provider, SaysWhatToInstallWithoutAnAdapter) {
   };
   EXPECT_EXIT(make_without_driver(), testing::ExitedWithCode(1), "Install .* Vulkan driver");
   // No other adapter stands in for the one that was asked for.
-  cvar::SetFlagByName("d3d12_adapter", "99");
+  test::SetFlag("d3d12_adapter", "99");
   EXPECT_EXIT(D3D12Provider::MakeInitialized(), testing::ExitedWithCode(1),
               "Failed to get an adapter");
   for (const char* adapter : {"0", "-5"}) {
-    cvar::SetFlagByName("d3d12_adapter", adapter);
+    test::SetFlag("d3d12_adapter", adapter);
     EXPECT_NE(D3D12Provider::MakeInitialized(), nullptr);
   }
 }
@@ -70,7 +71,7 @@ TEST(PresentHitches, AreSummedUpByStage) {
   test::CapturedLog log;
   Qx4RecordPresentStage("not profiled", 9000, 1);
   FLAGS(qx4_present_hitch_profiling) = true;
-  cvar::SetFlagByName("qx4_present_hitch_summary_frames", "10");
+  test::SetFlag("qx4_present_hitch_summary_frames", "10");
   const std::string same_label = "a";
   Qx4RecordPresentStage("b", 3999, 5);
   Qx4RecordPresentStage("b", 4000, 10);
@@ -87,7 +88,7 @@ TEST(PresentHitches, AreSummedUpByStage) {
           "[QX4 present hitch summary] #1 stage=a count=2 avg=6.000ms max=7.000ms max_present=12",
           "[QX4 present hitch summary] #2 stage=b count=2 avg=4.250ms max=4.500ms max_present=30"));
 
-  cvar::SetFlagByName("qx4_present_hitch_log_individual", "true");
+  test::SetFlag("qx4_present_hitch_log_individual", "true");
   Qx4RecordPresentStage("c", 4321, 40);
   const auto lines = log.Take();
   EXPECT_THAT(lines, Contains("[QX4 present hitch summary] presents=30..40 hitches=1"));

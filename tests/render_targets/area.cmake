@@ -1,5 +1,7 @@
-zub_test(render_targets ROOMS ${ZUB_ALL_ROOMS} LIBRARIES graphics_support shader_support
+zub_test(render_targets
+  ROOMS ${ZUB_ALL_ROOMS}
+  LIBRARIES graphics_support shader_support
+  INCLUDES runtime/src/graphics/d3d12
   TIMEOUT 300)
-target_include_directories(test_render_targets PRIVATE ../runtime/src/graphics/d3d12)
 file(GLOB shaders CONFIGURE_DEPENDS render_targets/shaders/*.hlsl)
 zub_shaders(test_render_targets ${shaders} ../runtime/src/graphics/shaders/float_clear.vs.hlsl)

@@ -34,8 +34,9 @@ void DeviceEdram::Fill(const std::function<uint32_t()>& next_word) {
   const uint32_t height = kTileCount * xenos::kEdramTileHeightSamples;
   const auto first = static_cast<uint32_t>(model_.WordOf(surface, 0, 0, 0));
   std::vector<uint32_t> words(surface.pitch * height * scale_.area());
-  for (size_t i = 0; i < words.size(); ++i)
+  for (size_t i = 0; i < words.size(); ++i) {
     words[i] = model_.words[(first + i) % model_.words.size()] = next_word();
+  }
 
   Take({surface}, height);
   gpu_.Run([&] {

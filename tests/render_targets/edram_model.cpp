@@ -92,8 +92,9 @@ float Decode(uint32_t field, Number number, uint32_t bits) {
     return bits == 32 ? std::bit_cast<float>(field)
                       : std::bit_cast<_Float16>(static_cast<uint16_t>(field));
   }
-  if (number == Number::kFixed)
+  if (number == Number::kFixed) {
     return std::max(static_cast<int16_t>(field) * (32.0f / 32767), -1.0f);
+  }
   if (number == Number::k7e3 && bits == 10) {
     const int exponent = field >> 7;
     return exponent ? std::ldexp(128.0f + field % 128, exponent - 10) : field / 512.0f;
@@ -218,10 +219,12 @@ void EdramModel::Copy(const GuestResolve& resolve, std::span<uint8_t> memory) co
 
 void EdramModel::Clear(const GuestResolve& resolve) {
   const bool copies_depth = resolve.source.format.is_depth;
-  if (resolve.depth_clear)
+  if (resolve.depth_clear) {
     Fill(copies_depth ? resolve.source : resolve.depth, resolve.rect, *resolve.depth_clear);
-  if (resolve.color_clear && !copies_depth)
+  }
+  if (resolve.color_clear && !copies_depth) {
     Fill(resolve.source, resolve.rect, *resolve.color_clear);
+  }
 }
 
 void EdramModel::Fill(const GuestSurface& surface, const PixelRect& rect, uint64_t value) {

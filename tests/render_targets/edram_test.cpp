@@ -8,9 +8,9 @@
 
 #include "captured_log.h"
 #include "device_edram.h"
+#include "set_flag.h"
 #include "trace_reader.h"
 #include "validation.h"
-#include "zub/core/flags.h"
 #include "zub/graphics/texture_formats.h"
 
 namespace zub::graphics::d3d12 {
@@ -72,11 +72,10 @@ class Edram : public testing::TestWithParam<Path> {
   void SetUp() override {
     EXPECT_TRUE(test_device::BeginValidation());
     const Path& path = GetParam();
-    for (const auto& [flag, value] : path.flags) ASSERT_TRUE(cvar::SetFlagByName(flag, value));
-    cvar::SetFlagByName("render_target_path_d3d12",
-                        path.path == RenderTargetPath::kRov ? "rov" : "rtv");
-    cvar::SetFlagByName("draw_resolution_scale_x", std::to_string(path.scale.x));
-    cvar::SetFlagByName("draw_resolution_scale_y", std::to_string(path.scale.y));
+    for (const auto& [flag, value] : path.flags) test::SetFlag(flag, value);
+    test::SetFlag("render_target_path_d3d12", path.path == RenderTargetPath::kRov ? "rov" : "rtv");
+    test::SetFlag("draw_resolution_scale_x", std::to_string(path.scale.x));
+    test::SetFlag("draw_resolution_scale_y", std::to_string(path.scale.y));
     const D3D12RenderTargetCache& cache = gpu.emplace().processor().render_target_cache();
     if (cache.RenderTargetPathInUse() != path.path ||
         cache.draw_resolution_scale().area() != path.scale.area()) {
@@ -139,8 +138,9 @@ class Edram : public testing::TestWithParam<Path> {
     const bool is_plain = GetParam().flags.empty() && !GetParam().scale.is_scaled();
     std::vector<GuestSurface> views;
     for (uint32_t turn = GetParam().scale.x; const auto& [format, texture] : kFormats) {
-      for (int i = is_plain ? 3 : 1; i > 0; --i)
+      for (int i = is_plain ? 3 : 1; i > 0; --i) {
         views.push_back({format, kSampleCounts[turn++ % 3]});
+      }
     }
     std::ranges::shuffle(views, random);
     return views;
@@ -346,7 +346,7 @@ TEST_P(UnscaledEdram, ATraceBeginsWithTheSnapshotThatWasRestored) {
 
 TEST(EdramProbes, TellWhatTheSceneHolds) {
   test::CapturedLog log;
-  cvar::SetFlagByName("qx4_probe_scene_composite_host_rt", "true");
+  test::SetFlag("qx4_probe_scene_composite_host_rt", "true");
   test::GuestGpu gpu;
   DeviceEdram edram(gpu);
   const GuestSurface scene{.msaa = k2X, .base_tile = 98, .pitch = 1040};
@@ -368,7 +368,7 @@ TEST(EdramProbes, TellWhatTheSceneHolds) {
 
 TEST(EdramProbes, FollowAResolveAndNameEachDestinationOnce) {
   using testing::HasSubstr;
-  cvar::SetFlagByName("qx4_gpu_probe_logging", "true");
+  test::SetFlag("qx4_gpu_probe_logging", "true");
   test::GuestGpu gpu;
   DeviceEdram edram(gpu);
   const GuestResolve resolve{.source = {.base_tile = 5}, .rect = {0, 0, 160, 32}, .color_clear = 1};

@@ -47,8 +47,9 @@ TEST(Native2x, ADumpPutsThemIntoTheirRows) {
       .textures = {{0, Numbered(2)}},
       .typed_outputs = {{0, {.width = 320, .texels = std::vector<shader_executor::Vector>(320)}}}};
   std::array<shader_executor::Lane, 2> rows;
-  for (uint32_t i = 0; i < rows.size(); ++i)
+  for (uint32_t i = 0; i < rows.size(); ++i) {
     rows[i].specials[shader_executor::OperandType::kThreadId] = {1, 6 + i};
+  }
   const DumpPipelineKey key{.msaa = k2X, .format = kWords};
   shader_executor::Run(ProgramOf(GenerateDumpShader(key, kNative)), resources, rows);
   EXPECT_EQ(resources.typed_outputs[0].texels[6 * 20 + 1][1], 0x135);

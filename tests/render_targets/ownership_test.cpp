@@ -7,6 +7,7 @@
 #include <set>
 
 #include "graphics/guest_surface.h"
+#include "set_flag.h"
 #include "zub/graphics/pipeline/render_target/cache.h"
 #include "zub/graphics/pipeline/shader/shader.h"
 
@@ -127,7 +128,7 @@ TEST_F(Ownership, TheTitlesCompositeCanBeMadeToTakeTheWholeScene) {
   Draw({composite}, 16);
   EXPECT_THAT(Owned(), ElementsAre(Tiles{98, 98 + 2 * 13, 98}));
 
-  ASSERT_TRUE(cvar::SetFlagByName("qx4_force_scene_composite_ownership_height", "true"));
+  test::SetFlag("qx4_force_scene_composite_ownership_height", "true");
   Draw({composite}, 16);
   EXPECT_THAT(Owned(), ElementsAre(Tiles{98, 98 + 75 * 13, 98}));
 }
@@ -248,8 +249,9 @@ TEST_F(Ownership, TheRectanglesOfASpanAreItsOwnedTilesEachOnce) {
     cache.CollectResolveSpanOwners(span, owners);
     for (const auto& [target, run] : owners) {
       for (const auto& [offset, width, rows] : CollectResolveSpanRects(span, run)) {
-        for (uint32_t i = 0; i < width * rows; ++i)
+        for (uint32_t i = 0; i < width * rows; ++i) {
           found.emplace(offset + i / width * pitch + i % width, target->key().word());
+        }
       }
     }
     ASSERT_EQ(found, expected) << round;

@@ -8,12 +8,12 @@
 
 #include "guest_program.h"
 #include "recorded_sound.h"
+#include "set_flag.h"
 #include "test_gpu.h"
 #include "text_files.h"
 #include "trace_reader.h"
 #include "zub/app/runtime.h"
 #include "zub/audio/sdl/sdl_audio_system.h"
-#include "zub/core/flags.h"
 #include "zub/core/log_capture.h"
 #include "zub/core/log_config.h"
 #include "zub/kernel/system_modules.h"
@@ -52,7 +52,7 @@ class SampleTest : public testing::Test {
 
   // What the game prints, from its start to its end.
   std::vector<std::string> Play(const char* command_line) {
-    EXPECT_TRUE(cvar::SetFlagByName("cl", command_line));
+    test::SetFlag("cl", command_line);
     Start();
     const auto sink = std::make_shared<LogCaptureSink>();
     sink->set_pattern("%v");
@@ -86,7 +86,7 @@ TEST_F(SampleTest, RunsFromItsExecutable) {
 }
 
 TEST_F(SampleTest, TourHitsItsTargetsAndSavesTheScore) {
-  cvar::SetFlagByName("user_xuid", "1");
+  test::SetFlag("user_xuid", "1");
   const std::filesystem::path saves = "user/0000000000000001/5A550001/00000001";
   const std::filesystem::path headers = "user/0000000000000001/5A550001/Headers/00000001";
   std::filesystem::create_directories(saves / "score_2");
@@ -105,7 +105,7 @@ TEST_F(SampleTest, TourHitsItsTargetsAndSavesTheScore) {
 
 TEST_F(SampleTest, TourHasMusicOnBothSidesAndEffects) {
   // Far ahead, so that a busy machine leaves no gap.
-  cvar::SetFlagByName("audio_maxqframes", "64");
+  test::SetFlag("audio_maxqframes", "64");
   test::RecordedSound::Begin("sound");
   Play("+tour");
   runtime_.reset();
@@ -123,8 +123,8 @@ TEST_F(SampleTest, TourHasMusicOnBothSidesAndEffects) {
 
 TEST_F(SampleTest, DrivesTheGpuThroughItsRing) {
   using enum graphics::TraceRecordType;
-  cvar::SetFlagByName("trace_gpu_prefix", "traces");
-  cvar::SetFlagByName("trace_gpu_stream", "true");
+  test::SetFlag("trace_gpu_prefix", "traces");
+  test::SetFlag("trace_gpu_stream", "true");
   auto* const gpu = new test::NotingGraphicsSystem;
   gpu_.reset(gpu);
   EXPECT_THAT(Play("+play +quit"), Contains("finished"));

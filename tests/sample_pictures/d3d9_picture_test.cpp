@@ -7,10 +7,10 @@
 #include "d3d9/renderer/renderer.h"
 #include "graphics/back_buffer.h"
 #include "qx4_mp_init.h"
+#include "set_flag.h"
 #include "tour_frames.h"
 #include "validation.h"
 #include "zub/app/runtime.h"
-#include "zub/core/flags.h"
 #include "zub/graphics/graphics_system.h"
 #include "zub/kernel/system_modules.h"
 #include "zub/system/thread.h"
@@ -48,7 +48,7 @@ TEST_P(D3d9Picture, IsTheReferenceAndWhatTheGuestReadsBack) {
       {"cl", path.frame.Commands()}, {"resolution", path.has_other_sizes ? "1080p" : "720p"},
       {"qx4_d3d9", "true"},          {"qx4_d3d9_async", fmt::to_string(path.uses_worker)},
       {"qx4_d3d9_profile", "true"},  {"qx4_d3d9_record", "true"}};
-  for (const auto& [name, value] : flags) ASSERT_TRUE(cvar::SetFlagByName(name, value)) << name;
+  for (const auto& [name, value] : flags) test::SetFlag(name, value);
   test::CapturedLog log;
   test_device::BeginValidation();
 

@@ -11,10 +11,10 @@
 
 #include "captured_log.h"
 #include "qx4_mp_init.h"
+#include "set_flag.h"
 #include "tour_frames.h"
 #include "validation.h"
 #include "zub/app/runtime.h"
-#include "zub/core/flags.h"
 #include "zub/graphics/d3d12/command_processor.h"
 #include "zub/graphics/d3d12/texture_cache.h"
 #include "zub/graphics/graphics_system.h"
@@ -52,7 +52,7 @@ TEST_P(SamplePicture, IsTheReference) {
       {"qx4_native_shader_cache", fmt::to_string(path.native_depth)},
       {"qx4_native_shader_cache_color", fmt::to_string(path.native_colors)},
       {"qx4_native_shader_cache_log", "true"}};
-  for (const auto& [name, value] : flags) ASSERT_TRUE(cvar::SetFlagByName(name, value)) << name;
+  for (const auto& [name, value] : flags) test::SetFlag(name, value);
   test::CapturedLog log;
   test_device::BeginValidation();
 

@@ -1,3 +1,3 @@
-find_package(SPIRV-Tools REQUIRED)
-zub_test(shaders ROOMS platform_kernel platform_graphics
+zub_test(shaders
+  ROOMS platform_kernel platform_graphics
   LIBRARIES graphics_support shader_support SPIRV-Tools-static)

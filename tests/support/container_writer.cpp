@@ -14,8 +14,9 @@ constexpr size_t kHeaderSize = 0x971A;
 constexpr size_t kVolumeStart = 0xA000;
 
 void PutBig(std::string& data, size_t offset, uint64_t value, int width) {
-  for (int i = 0; i < width; ++i)
+  for (int i = 0; i < width; ++i) {
     data[offset + i] = static_cast<char>(value >> 8 * (width - 1 - i));
+  }
 }
 
 void PutLittle(std::string& data, size_t offset, uint64_t value, int width) {
@@ -28,8 +29,9 @@ std::string MakeHeader(std::u16string_view display_name, uint32_t volume_type) {
   PutBig(header, 0x340, kHeaderSize, 4);
   header[0x379] = 0x24;
   PutBig(header, 0x3A9, volume_type, 4);
-  for (size_t i = 0; i < display_name.size(); ++i)
+  for (size_t i = 0; i < display_name.size(); ++i) {
     PutBig(header, 0x411 + 2 * i, display_name[i], 2);
+  }
   return header;
 }
 

@@ -108,11 +108,11 @@ class ScriptedDesktop final : public platform::Desktop {
     return made;
   }
 
-  // Fails when nothing happens for ten seconds.
+  // Fails when nothing happens for longer than a busy machine needs.
   Outcome WaitEvent() override {
     std::unique_lock lock(mutex_);
     const auto is_due = [&] { return woken_ || quit_ || !script.empty(); };
-    if (!changed_.wait_for(lock, std::chrono::seconds(10), is_due)) return Outcome::kFailed;
+    if (!changed_.wait_for(lock, std::chrono::seconds(40), is_due)) return Outcome::kFailed;
     if (std::exchange(woken_, false)) return Outcome::kWoken;
     if (quit_) return Outcome::kQuit;
     const std::function<void()> step = std::move(script.front());

@@ -5,12 +5,11 @@
 
 #include <cstring>
 #include <filesystem>
-#include <fstream>
-#include <iterator>
 #include <stdexcept>
 #include <string>
 #include <vector>
 
+#include "text_files.h"
 #include "zub/graphics/trace_writer.h"
 
 namespace zub::test {
@@ -24,9 +23,7 @@ struct TraceRecord {
 // Throws when the file does not end with a whole record.
 class TraceReader {
  public:
-  explicit TraceReader(const std::filesystem::path& path) {
-    std::ifstream file(path, std::ios::binary);
-    bytes_.assign(std::istreambuf_iterator<char>(file), {});
+  explicit TraceReader(const std::filesystem::path& path) : bytes_(ReadText(path)) {
     header = Take(48);
     while (position_ < bytes_.size()) records.push_back(TakeRecord());
   }
@@ -49,8 +46,9 @@ class TraceReader {
     const auto [field_count, encoding] = kLayouts[type];
     TraceRecord record{static_cast<graphics::TraceRecordType>(type)};
     for (uint32_t i = 0; i < field_count; ++i) record.fields.push_back(TakeWord());
-    if (record.type == graphics::TraceRecordType::kPacketStart)
+    if (record.type == graphics::TraceRecordType::kPacketStart) {
       record.data = Take(4 * record.fields[1]);
+    }
     if (encoding < 0) return record;
 
     const std::string block = Take(record.fields[encoding + 1]);

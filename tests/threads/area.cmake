@@ -1,1 +1,1 @@
-zub_test(threads ROOMS ${ZUB_CORE_ROOMS} LABELS threads TIMEOUT 120)
+zub_test(threads ROOMS ${ZUB_CORE_ROOMS} THREADS TIMEOUT 120)

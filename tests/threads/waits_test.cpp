@@ -171,8 +171,9 @@ TEST(Waits, QueuedCallsRunInAlertableWaitsAlone) {
   const Handle event(AutoEvent());
   const auto call = [](ULONG_PTR data) {
     calls.push_back(data);
-    if (data == 2)
+    if (data == 2) {
       QueueUserAPC([](ULONG_PTR more) { calls.push_back(more); }, GetCurrentThread(), 3);
+    }
   };
   QueueUserAPC(call, GetCurrentThread(), 1);
   QueueUserAPC(call, GetCurrentThread(), 2);

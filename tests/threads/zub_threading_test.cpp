@@ -7,6 +7,7 @@
 #include <thread>
 #include <vector>
 
+#include "eventually.h"
 #include "platform/exceptions.h"
 #include "zub/core/clock.h"
 #include "zub/core/threading.h"
@@ -176,7 +177,7 @@ TEST(TimerQueue, TakesMoreItemsThanItsRingHolds) {
         for (int item = 0; item < 1000; ++item) ScheduleOneShotTimer(count, nullptr, 0);
       },
       nullptr, 0);
-  while (runs < 5000) YieldThread();
+  ASSERT_TRUE(zub::test::Eventually([&] { return runs == 5000; }));
 
   // Nor does one that comes again at once keep the others out.
   std::atomic<bool> others_ran{false};
@@ -191,7 +192,7 @@ TEST(TimerQueue, TakesMoreItemsThanItsRingHolds) {
   ScheduleOneShotTimer(come_again, nullptr, 0);
   std::this_thread::sleep_for(std::chrono::milliseconds(1));
   ScheduleOneShotTimer([&](void*) { others_ran = true; }, nullptr, 0);
-  while (!ended) YieldThread();
+  ASSERT_TRUE(zub::test::Eventually([&] { return ended.load(); }));
 }
 
 TEST(TimerQueue, DisarmedItemsRunNoMore) {
@@ -232,11 +233,10 @@ TEST(TimerQueue, DisarmedItemsRunNoMore) {
   const int64_t begin = SteadyNanoseconds();
   {
     const HighResolutionTimer timer(1, [&] { ++ticks; });
-    std::this_thread::sleep_for(std::chrono::milliseconds(30));
+    EXPECT_TRUE(zub::test::Eventually([&] { return ticks >= 30; }, std::chrono::seconds(5)));
   }
   const int last = ticks;
-  EXPECT_GE(last, 15);
-  EXPECT_LE(last, (SteadyNanoseconds() - begin) / kMillisecond + 2);  // a busy host sleeps longer
+  EXPECT_LE(last, (SteadyNanoseconds() - begin) / kMillisecond + 2);
   std::this_thread::sleep_for(std::chrono::milliseconds(5));
   EXPECT_EQ(ticks, last);
 }

@@ -4,6 +4,7 @@
 
 #include "instrumentation/workaround_flags.h"
 #include "qx4_mp_app.h"
+#include "set_flag.h"
 
 namespace {
 
@@ -58,7 +59,7 @@ TEST(TitlePresets, DrawTheAskedResolution) {
   for (const auto& test : cases) {
     zub::cvar::ResetAllFlags();
     for (const auto& [name, value] : test.user) {
-      ASSERT_TRUE(zub::cvar::SetFlagByName(name, value)) << name;
+      zub::test::SetFlag(name, value);
     }
     title.OnPostInitLogging();
     for (const auto& [name, value] : test.result) {

@@ -7,6 +7,7 @@
 #include "instrumentation/instrumentation.h"
 #include "qx4_map_names.h"
 #include "qx4_mp_init.h"
+#include "set_flag.h"
 #include "zub/app/runtime.h"
 #include "zub/kernel/system_modules.h"
 #include "zub/memory/memory.h"
@@ -23,7 +24,7 @@ using testing::StartsWith;
 class TitleSample : public testing::Test {
  protected:
   void Load(const char* command_line) {
-    ASSERT_TRUE(cvar::SetFlagByName("cl", command_line));
+    test::SetFlag("cl", command_line);
     RuntimeConfig config;
     config.post_init_hook = InstallSystemModules;
     ASSERT_EQ(runtime.Setup(image_info, std::move(config)), X_STATUS_SUCCESS);
@@ -87,7 +88,7 @@ TEST_F(TitleSample, ANumberInAnErrorIsNotTakenForAText) {
 
 TEST_F(TitleSample, MenusAndTheMatchShowAsActivities) {
   test::ChatClient::ExpectInCurrentFolder();
-  cvar::SetFlagByName("discord_presence_app_id", "123");
+  test::SetFlag("discord_presence_app_id", "123");
   system::DiscordPresenceClient::Get().SetMapNames(kMapNames);
   test::ChatClient chat;
   Load("+tour");

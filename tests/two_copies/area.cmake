@@ -1,7 +1,6 @@
 add_executable(headless_game support/headless_game/main.cpp)
 target_link_libraries(headless_game PRIVATE ${ZUB_ALL_ROOMS} sample)
-target_compile_definitions(headless_game PRIVATE SAMPLE_GAME="${CMAKE_BINARY_DIR}/sample_game")
-add_dependencies(headless_game sample_game)
+zub_use_sample_game(headless_game)
 
 zub_test(two_copies ROOMS ${ZUB_CORE_ROOMS} LIBRARIES network_support TIMEOUT 120)
 target_compile_definitions(test_two_copies PRIVATE HEADLESS_GAME="$<TARGET_FILE:headless_game>")

@@ -1,1 +1,1 @@
-zub_test(ui ROOMS ${ZUB_CORE_ROOMS} platform_window platform_graphics zub_ui)
+zub_test(ui ROOMS ${ZUB_CORE_ROOMS} ${ZUB_UI_ROOMS})

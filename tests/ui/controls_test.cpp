@@ -3,7 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "scripted_presenter.h"
-#include "zub/core/flags.h"
+#include "set_flag.h"
 #include "zub/ui/immediate_drawer.h"
 #include "zub/ui/key_bindings.h"
 #include "zub/ui/menu_item.h"
@@ -72,7 +72,7 @@ TEST(UiKeys, FollowTheFlagOfTheirBinding) {
   int runs = 0;
   DeclareBind("bind_test", "F5", "A test");
   // The user's key is read before anybody has an action for it.
-  ASSERT_TRUE(cvar::SetFlagByName("bind_test", "F6"));
+  test::SetFlag("bind_test", "F6");
   EXPECT_FALSE(press(117));
   RegisterBind("bind_test", "F5", "A test", [&] { ++runs; });
   RegisterBind("bind_other", "F6", "Behind it", [&] { runs += 100; });
@@ -82,7 +82,7 @@ TEST(UiKeys, FollowTheFlagOfTheirBinding) {
   UnregisterBind("bind_test");
   EXPECT_TRUE(press(117));
   EXPECT_EQ(runs, 101);
-  ASSERT_TRUE(cvar::SetFlagByName("bind_other", "no key"));
+  test::SetFlag("bind_other", "no key");
   EXPECT_FALSE(press(117));
 }
 

@@ -3,7 +3,7 @@
 #include <fmt/format.h>
 #include <gtest/gtest.h>
 
-#include "zub/core/flags.h"
+#include "set_flag.h"
 
 namespace zub::ui {
 namespace {
@@ -46,9 +46,9 @@ TEST(UiPaintFlow, PlacesTheFrame) {
       {{1280, 720}, {0, 100}, "nothing [0 0 50 50]", 0, true, {50, 50}},
   };
   for (const auto& test : cases) {
-    cvar::SetFlagByName("present_letterbox", test.letterbox ? "true" : "false");
-    cvar::SetFlagByName("present_safe_area_x", std::to_string(test.safe_area));
-    cvar::SetFlagByName("present_safe_area_y", std::to_string(test.safe_area));
+    test::SetFlag("present_letterbox", test.letterbox ? "true" : "false");
+    test::SetFlag("present_safe_area_x", std::to_string(test.safe_area));
+    test::SetFlag("present_safe_area_y", std::to_string(test.safe_area));
     EXPECT_EQ(Describe(ComputeGuestOutputPaintFlow({8, 8, test.display.width, test.display.height},
                                                    test.surface, test.target,
                                                    {.allow_overscan_cutoff = true})),

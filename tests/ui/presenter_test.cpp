@@ -4,6 +4,7 @@
 #include <thread>
 
 #include "scripted_presenter.h"
+#include "set_flag.h"
 #include "window_fixture.h"
 
 namespace zub::ui {
@@ -122,7 +123,7 @@ TEST_F(UiPresenter, LeavesPaintingToTheUIThreadWhenItHasTo) {
         Resize({on ? 640 : 1280, 720});
       },
       [&](bool on) {
-        cvar::SetFlagByName("host_present_from_non_ui_thread", on ? "false" : "true");
+        test::SetFlag("host_present_from_non_ui_thread", on ? "false" : "true");
         presenter.PaintOnUIThread(false);
       },
   };

@@ -6,6 +6,7 @@
 #include <map>
 
 #include "recording_presenter.h"
+#include "set_flag.h"
 #include "window_fixture.h"
 
 namespace zub::ui {
@@ -294,7 +295,7 @@ TEST_F(UiWindow, TakesItsSizeFromTheFirstFlagThatIsSet) {
   Run([&] {
     for (const auto& test : cases) {
       cvar::ResetAllFlags();
-      for (const auto& [name, value] : test.flags) ASSERT_TRUE(cvar::SetFlagByName(name, value));
+      for (const auto& [name, value] : test.flags) test::SetFlag(name, value);
       const auto sized = Window::Make(window->app_context(), "", 1280, 720);
       EXPECT_EQ(sized->desired_width(), test.width);
       EXPECT_EQ(sized->desired_height(), test.height);

@@ -1,3 +1,4 @@
-zub_test(xam ROOMS ${ZUB_RUNTIME_ROOMS} platform_window platform_graphics zub_ui zub_kernel_ui
-  LIBRARIES image_writer network_support imgui)
-target_include_directories(test_xam PRIVATE ${CMAKE_SOURCE_DIR}/runtime/src/kernel)
+zub_test(xam
+  ROOMS ${ZUB_RUNTIME_ROOMS} ${ZUB_UI_ROOMS} zub_kernel_ui
+  LIBRARIES image_writer network_support imgui
+  INCLUDES runtime/src/kernel)

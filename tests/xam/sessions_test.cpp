@@ -3,6 +3,7 @@
 #include <nlohmann/json.hpp>
 
 #include "netplay_service.h"
+#include "set_flag.h"
 #include "xam_fixture.h"
 #include "zub/net/session.h"
 
@@ -20,8 +21,8 @@ constexpr uint32_t kSearch = 0xB0016, kModify = 0xB0018, kDetails = 0xB001D;
 
 struct Online : ConsoleWithTitle {
   Online() {
-    cvar::SetFlagByName("xlive_web_api_address", service.url());
-    cvar::SetFlagByName("xlive_web_timeout_ms", "10000");
+    SetFlag("xlive_web_api_address", service.url());
+    SetFlag("xlive_web_timeout_ms", "10000");
   }
 
   uint32_t SendAt(uint32_t message, uint32_t buffer) {

@@ -1,5 +1,6 @@
 // The user, the profile's settings, achievements, and what the console says of itself.
 
+#include "set_flag.h"
 #include "text_files.h"
 #include "title_data.h"
 #include "xam/xam_module.h"
@@ -136,7 +137,7 @@ TEST(Settings, ThatCannotBeSavedSaySoAndHoldForTheRun) {
 }
 
 TEST(User, MayHaveAnyGamertag) {
-  cvar::SetFlagByName("user_gamertag", "../../56789012\u00e9");  // cut within the last letter
+  SetFlag("user_gamertag", "../../56789012\u00e9");  // cut within the last letter
   Profile profile;
   const uint32_t out = profile.NewWords(Words(8));
   EXPECT_EQ(profile.CallHere("XamUserGetGamerTag", 0, out, 16), 0);
@@ -150,8 +151,9 @@ struct Achiever : ConsoleWithTitle {
   static std::string Data() {
     std::string table = TableHead(5);
     for (uint16_t id = 1; id <= 5; ++id) {
-      for (const uint16_t half : {id, uint16_t{1}, uint16_t{2}, uint16_t{3}})
+      for (const uint16_t half : {id, uint16_t{1}, uint16_t{2}, uint16_t{3}}) {
         AppendBig<uint16_t>(table, half);
+      }
       for (const uint32_t word : {70, 15 << 16, 9, 0, 0, 0, 0}) AppendBig<uint32_t>(table, word);
     }
     const std::string long_text(500, 'x');
@@ -239,7 +241,7 @@ XAM_TEST(Locale, AnswersFromItsTables) {
       {"0", "XamGetLanguageFromOnlineLanguage", 61, 0, 0},
   };
   for (const auto& [country, name, first, second, result] : kNumbers) {
-    cvar::SetFlagByName("user_country", country);
+    SetFlag("user_country", country);
     EXPECT_EQ(Call(name, first, second), result) << name << " " << country << " " << first;
   }
 }

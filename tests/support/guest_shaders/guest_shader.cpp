@@ -32,8 +32,9 @@ void RunWithMemory(const platform::shader::Program& program, shader_executor::Re
       written_memory = &(resources.raw_outputs[declared.id] = state.memory);
     } else if (declared.raw) {
       // A draw has the memory in one of the two ways.
-      if (!(state.system.yv_flags & kSysFlagSharedMemoryIsUav))
+      if (!(state.system.yv_flags & kSysFlagSharedMemoryIsUav)) {
         resources.raw_views[declared.id] = state.memory;
+      }
     } else if (is_uav) {
       shader_executor::Texture& buffer = resources.typed_outputs[declared.id];
       buffer.width = state.edram.size();

@@ -12,21 +12,15 @@
 #include <filesystem>
 #include <fstream>
 #include <regex>
-#include <sstream>
 
 #include "eventually.h"
+#include "text_files.h"
 
 namespace zub::test {
 namespace {
 
 constexpr char kInsideMark[] = "ZUB_TEST_HAS_OWN_NETWORK";
 constexpr char kUnshare[] = "unshare -Urnmpf --kill-child --mount-proc";
-
-std::string FileText(const std::string& path) {
-  std::ostringstream text;
-  text << std::ifstream(path).rdbuf();
-  return text.str();
-}
 
 // The shell in between is the namespace's first process, to which signals mean something else.
 [[noreturn]] void RestartInNamespaces() {
@@ -122,7 +116,7 @@ ChildProcess::~ChildProcess() {
   if (testing::Test::HasFailure()) fmt::print("{}:\n{}\n", output_file_, Output());
 }
 
-std::string ChildProcess::Output() const { return FileText(output_file_); }
+std::string ChildProcess::Output() const { return ReadText(output_file_); }
 
 bool ChildProcess::AwaitOutput(const std::string& text) const {
   return Eventually([&] { return Output().find(text) != text.npos; });
@@ -150,7 +144,7 @@ UpnpRouter::UpnpRouter() : ChildProcess(PrepareRouter(), "router.log") {
 
 std::vector<std::string> UpnpRouter::Mappings() {
   Shell("nft list chain inet filter prerouting_miniupnpd >mappings");
-  const std::string rules = FileText("mappings");
+  const std::string rules = ReadText("mappings");
   const std::regex rule(R"(dport (\d+) .*dnat (?:ip )?to (\S+))");
   std::vector<std::string> mappings;
   for (std::sregex_iterator each(rules.begin(), rules.end(), rule), end; each != end; ++each) {

@@ -1,187 +1,20 @@
 #include "shader_executor.h"
 
 #include <algorithm>
-#include <bit>
 #include <cmath>
-#include <cstdio>
 #include <cstdlib>
 #include <utility>
+
+#include "component_arithmetic.h"
 
 namespace shader_executor {
 namespace {
 
 using namespace platform::shader;
 
-constexpr uint32_t kAllOnes = 0xFFFFFFFF;
 constexpr int kMostRounds = 100'000;
 
-float F(uint32_t bits) { return std::bit_cast<float>(bits); }
-uint32_t U(float value) { return std::bit_cast<uint32_t>(value); }
-uint32_t B(bool value) { return value ? kAllOnes : 0; }
-int32_t I(uint32_t bits) { return static_cast<int32_t>(bits); }
-
 float Saturate(float value) { return value > 0 ? std::min(value, 1.0f) : 0; }
-
-uint32_t ToInt(float value) {
-  if (std::isnan(value)) return 0;
-  if (value >= 2147483648.0f) return 0x7FFFFFFF;
-  if (value <= -2147483648.0f) return 0x80000000;
-  return static_cast<uint32_t>(static_cast<int32_t>(value));
-}
-
-uint32_t ToUint(float value) {
-  if (!(value > 0)) return 0;
-  return value >= 4294967296.0f ? kAllOnes : static_cast<uint32_t>(value);
-}
-
-uint32_t ToHalf(float value) {
-  const _Float16 half = static_cast<_Float16>(value);
-  return std::bit_cast<uint16_t>(half);
-}
-
-float FromHalf(uint32_t bits) {
-  return static_cast<float>(std::bit_cast<_Float16>(static_cast<uint16_t>(bits)));
-}
-
-uint32_t Mask(uint32_t width) { return (1u << (width & 31)) - 1; }
-
-// What an instruction does to one component. `a` is its first source.
-uint32_t Compute(Opcode opcode, uint32_t a, uint32_t b, uint32_t c, uint32_t d) {
-  switch (opcode) {
-    case Opcode::kMov:
-      return a;
-    case Opcode::kMovc:
-      return a ? b : c;
-    case Opcode::kAdd:
-      return U(F(a) + F(b));
-    case Opcode::kMul:
-      return U(F(a) * F(b));
-    case Opcode::kMad:
-      return U(F(a) * F(b) + F(c));
-    case Opcode::kDiv:
-      return U(F(a) / F(b));
-    case Opcode::kMin:
-      return U(std::fmin(F(a), F(b)));
-    case Opcode::kMax:
-      return U(std::fmax(F(a), F(b)));
-    case Opcode::kFrc:
-      return U(F(a) - std::floor(F(a)));
-    case Opcode::kRoundNe:
-      return U(std::nearbyint(F(a)));
-    case Opcode::kRoundNi:
-      return U(std::floor(F(a)));
-    case Opcode::kRoundZ:
-      return U(std::trunc(F(a)));
-    case Opcode::kExp:
-      return U(std::exp2(F(a)));
-    case Opcode::kLog:
-      return U(std::log2(F(a)));
-    case Opcode::kRcp:
-      return U(1 / F(a));
-    case Opcode::kRsq:
-      return U(1 / std::sqrt(F(a)));
-    case Opcode::kSqrt:
-      return U(std::sqrt(F(a)));
-    case Opcode::kEq:
-      return B(F(a) == F(b));
-    case Opcode::kNe:
-      return B(F(a) != F(b));
-    case Opcode::kLt:
-      return B(F(a) < F(b));
-    case Opcode::kGe:
-      return B(F(a) >= F(b));
-    case Opcode::kIAdd:
-      return a + b;
-    case Opcode::kIMad:
-    case Opcode::kUMad:
-      return a * b + c;
-    case Opcode::kIEq:
-      return B(a == b);
-    case Opcode::kINe:
-      return B(a != b);
-    case Opcode::kILt:
-      return B(I(a) < I(b));
-    case Opcode::kIMax:
-      return std::max(I(a), I(b));
-    case Opcode::kIMin:
-      return std::min(I(a), I(b));
-    case Opcode::kULt:
-      return B(a < b);
-    case Opcode::kUGe:
-      return B(a >= b);
-    case Opcode::kUMax:
-      return std::max(a, b);
-    case Opcode::kUMin:
-      return std::min(a, b);
-    case Opcode::kAnd:
-      return a & b;
-    case Opcode::kOr:
-      return a | b;
-    case Opcode::kXor:
-      return a ^ b;
-    case Opcode::kNot:
-      return ~a;
-    case Opcode::kIShl:
-      return a << (b & 31);
-    case Opcode::kIShr:
-      return I(a) >> (b & 31);
-    case Opcode::kUShr:
-      return a >> (b & 31);
-    case Opcode::kUBfe:
-      return c >> (b & 31) & Mask(a);
-    case Opcode::kIBfe: {
-      const uint32_t field = (I(c) >> (b & 31)) & Mask(a);
-      const uint32_t sign = (a & 31) ? 1u << ((a & 31) - 1) : 0;
-      return (field ^ sign) - sign;
-    }
-    case Opcode::kBfi: {
-      const uint32_t field = Mask(a) << (b & 31);
-      return (c << (b & 31) & field) | (d & ~field);
-    }
-    case Opcode::kBfRev: {
-      uint32_t reversed = 0;
-      for (int bit = 0; bit < 32; ++bit) reversed |= (a >> bit & 1) << (31 - bit);
-      return reversed;
-    }
-    case Opcode::kFirstBitHi:
-      return a ? std::countl_zero(a) : kAllOnes;
-    case Opcode::kFirstBitLo:
-      return a ? std::countr_zero(a) : kAllOnes;
-    case Opcode::kFtoI:
-      return ToInt(F(a));
-    case Opcode::kFtoU:
-      return ToUint(F(a));
-    case Opcode::kItoF:
-      return U(static_cast<float>(I(a)));
-    case Opcode::kUtoF:
-      return U(static_cast<float>(a));
-    case Opcode::kF32toF16:
-      return ToHalf(F(a));
-    case Opcode::kF16toF32:
-      return U(FromHalf(a));
-    default:
-      std::fprintf(stderr, "shader executor: opcode %#x\n", static_cast<unsigned>(opcode));
-      std::abort();
-  }
-}
-
-// Whose negation is that of an integer.
-bool IsInteger(Opcode opcode) {
-  switch (opcode) {
-    case Opcode::kIAdd:
-    case Opcode::kIMad:
-    case Opcode::kUMad:
-    case Opcode::kIEq:
-    case Opcode::kINe:
-    case Opcode::kILt:
-    case Opcode::kIMax:
-    case Opcode::kIMin:
-    case Opcode::kItoF:
-      return true;
-    default:
-      return false;
-  }
-}
 
 class Executor {
  public:
@@ -455,20 +288,12 @@ class Executor {
       case Opcode::kDerivRtxCoarse:
       case Opcode::kDerivRtxFine:
       case Opcode::kDerivRtyCoarse:
-        for (uint32_t i = 0; i < 4; ++i)
-          result[i] = U(Derivative(lane, instruction, operands[1], i));
-        return results;
-      case Opcode::kLdRaw: {
-        auto& buffers = operands[2].type == OperandType::kResource ? resources_.raw_views
-                                                                   : resources_.raw_outputs;
-        const auto& words = buffers[operands[2].indices[0].value];
-        const uint32_t first = read(1, 0) >> 2;
         for (uint32_t i = 0; i < 4; ++i) {
-          const uint32_t word = first + operands[2].swizzle[i];
-          result[i] = word < words.size() ? words[word] : 0;
+          result[i] = U(Derivative(lane, instruction, operands[1], i));
         }
         return results;
-      }
+      case Opcode::kLdRaw:
+        return {LoadRaw(operands[2], read(1, 0))};
       case Opcode::kLd:
       case Opcode::kLdMs:
       case Opcode::kLdUavTyped:
@@ -480,17 +305,33 @@ class Executor {
         return results;
       }
       default:
-        break;
+        return {ComputeComponents(lane, instruction)};
     }
+  }
+
+  Vector ComputeComponents(size_t lane, const Instruction& instruction) {
+    Vector result;
     const bool integer = IsInteger(instruction.opcode);
     for (uint32_t i = 0; i < 4; ++i) {
       uint32_t sources[4] = {};
       for (size_t s = 1; s < instruction.operand_count; ++s) {
-        sources[s - 1] = Read(lane, operands[s], i, integer);
+        sources[s - 1] = Read(lane, instruction.operands[s], i, integer);
       }
       result[i] = Compute(instruction.opcode, sources[0], sources[1], sources[2], sources[3]);
     }
-    return results;
+    return result;
+  }
+
+  Vector LoadRaw(const Operand& view, uint32_t address) {
+    auto& buffers =
+        view.type == OperandType::kResource ? resources_.raw_views : resources_.raw_outputs;
+    const auto& words = buffers[view.indices[0].value];
+    Vector result;
+    for (uint32_t i = 0; i < 4; ++i) {
+      const uint32_t word = (address >> 2) + view.swizzle[i];
+      result[i] = word < words.size() ? words[word] : 0;
+    }
+    return result;
   }
 
   float Derivative(size_t lane, const Instruction& instruction, const Operand& source, uint32_t i) {

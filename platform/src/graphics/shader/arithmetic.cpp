@@ -87,8 +87,9 @@ bool IsSameTemp(const Operand& a, const Operand& b) {
 }
 
 bool AsksWhetherEitherIsZero(const Instruction& minimum, const Instruction& test) {
-  if (minimum.opcode != Opcode::kMin || test.opcode != Opcode::kEq || minimum.saturate)
+  if (minimum.opcode != Opcode::kMin || test.opcode != Opcode::kEq || minimum.saturate) {
     return false;
+  }
   const Operand& temp = minimum.operands[0];
   const Operand& tested = test.operands[1];
   const Operand& zero = test.operands[2];
@@ -99,8 +100,9 @@ bool AsksWhetherEitherIsZero(const Instruction& minimum, const Instruction& test
     return false;
   }
   for (uint32_t i = 0; i < 4; ++i) {
-    if (temp.mask >> i & 1 && (tested.swizzle[i] != i || zero.immediate[zero.swizzle[i]]))
+    if (temp.mask >> i & 1 && (tested.swizzle[i] != i || zero.immediate[zero.swizzle[i]])) {
       return false;
+    }
   }
   return true;
 }

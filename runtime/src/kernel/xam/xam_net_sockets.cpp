@@ -305,8 +305,9 @@ int32_t NetDll_WSASendTo_entry(uint32_t, uint32_t handle, MappedPtr<GuestWsaBuf>
   const std::optional<SocketAddress> destination = ReadAddress(name, name_length);
   if (!destination) return SocketError(WSAEFAULT);
   ScatteredMessage& message = scattered_message;
-  if (const uint32_t error = message.Open(buffers, count, PageAccess::kRead))
+  if (const uint32_t error = message.Open(buffers, count, PageAccess::kRead)) {
     return SocketError(error);
+  }
 
   message.Gather();
   const int32_t size = ResultOf(socket->SendTo(message.whole(), flags, *destination));

@@ -25,8 +25,9 @@ TitleDescription DescribeTitle(KernelState* kernel_state) {
   TitleDescription title;
   const object_ref<UserModule> module = kernel_state ? kernel_state->ExecutableModule() : nullptr;
   if (!module) return title;
-  if (std::string name = kernel_state->OpenTitleXdbf().TitleName(); !name.empty())
+  if (std::string name = kernel_state->OpenTitleXdbf().TitleName(); !name.empty()) {
     title.name = name;
+  }
   if (const auto* const information = module->FindHeaderField<executable::ExecutionInformation>(
           executable::kExecutionInformation)) {
     title.media_id = information->media_id;

@@ -19,8 +19,9 @@ void CountHostAsPlayer(XLiveWebSession& session) {
       session.filled_private_slots_count) {
     return;
   }
-  if (!session.open_public_slots_count)
+  if (!session.open_public_slots_count) {
     session.open_public_slots_count = session.public_slots_count;
+  }
   --session.open_public_slots_count;
   session.filled_public_slots_count = 1;
 }

@@ -90,8 +90,9 @@ std::optional<XLiveWebSessionProperty> DecodeUserDataRecord(std::string_view tex
   if (!record || record->size() < sizeof(header)) return std::nullopt;
   std::memcpy(&header, record->data(), sizeof(header));
   XLiveWebSessionProperty property{header.id, header.type, header.value};
-  if (HasPayload(header.type))
+  if (HasPayload(header.type)) {
     property.data.assign(record->begin() + sizeof(header), record->end());
+  }
   return property;
 }
 

@@ -29,8 +29,9 @@ class ShaderProbes {
   void ReportConstants(const ShaderRecord& record, GuestConstants& constants,
                        std::span<const Vector> resolved) {
     if (FLAGS(qx4_d3d9_dbg_literals)) ReportLiterals(record, constants);
-    if (FLAGS(qx4_d3d9_dbg_const_obj) == constants.literals().shader_object())
+    if (FLAGS(qx4_d3d9_dbg_const_obj) == constants.literals().shader_object()) {
       ReportConstant(record, resolved);
+    }
   }
 
  private:

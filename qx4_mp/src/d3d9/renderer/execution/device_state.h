@@ -30,8 +30,9 @@ class DeviceState {
     shadow_.viewport.reset();
   }
   void SetViewport(const D3DVIEWPORT9& viewport) {
-    if (Changes(shadow_.viewport, std::bit_cast<ViewportBytes>(viewport)))
+    if (Changes(shadow_.viewport, std::bit_cast<ViewportBytes>(viewport))) {
       device_.SetViewport(&viewport);
+    }
   }
   void SetVertexShader(IDirect3DVertexShader9* shader) {
     if (Changes(shadow_.vertex_shader, shader)) device_.SetVertexShader(shader);

@@ -185,8 +185,9 @@ void ImGuiPainter::PaintList(const ImDrawList& list, float x_scale, float y_scal
     const ImVec4& clip = command.ClipRect;
     const RECT scissor = {LONG(clip.x * x_scale), LONG(clip.y * y_scale), LONG(clip.z * x_scale),
                           LONG(clip.w * y_scale)};
-    if (!command.ElemCount || scissor.left >= scissor.right || scissor.top >= scissor.bottom)
+    if (!command.ElemCount || scissor.left >= scissor.right || scissor.top >= scissor.bottom) {
       continue;
+    }
     device_.SetScissorRect(&scissor);
     device_.SetTexture(0, reinterpret_cast<ComPtr<IDirect3DTexture9>*>(command.GetTexID())->Get());
     device_.DrawIndexedPrimitiveUP(D3DPT_TRIANGLELIST, 0, list.VtxBuffer.Size - command.VtxOffset,

@@ -1,7 +1,5 @@
 // Stopping threads in guest code, in the host and on the way between them.
 
-#include "platform/guest_code.h"
-
 #include <gtest/gtest.h>
 
 #include <atomic>
@@ -13,6 +11,7 @@
 #include <thread>
 #include <vector>
 
+#include "platform/guest_code.h"
 #include "platform/synchronization.h"
 #include "platform/threads.h"
 

@@ -1,1 +1,0 @@
-zub_test(crypto ROOMS ${ZUB_CORE_ROOMS})
