@@ -132,6 +132,8 @@ std::unique_ptr<Desktop> Desktop::Open(std::string* error) {
   TolerateLateWakeUps();
   // SDL would take a hidden cursor that is centred again and again for a wish for relative mode.
   SDL_SetHint(SDL_HINT_MOUSE_EMULATE_WARP_WITH_RELATIVE, "0");
+  // SDL would drop a click that it reads soon after the focus came, however much later it was made.
+  SDL_SetHint(SDL_HINT_MOUSE_FOCUS_CLICKTHROUGH, "1");
   auto video = std::make_unique<SdlSubsystem>(SDL_INIT_VIDEO);
   if (!video->is_running()) {
     *error = SDL_GetError();
