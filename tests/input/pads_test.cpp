@@ -71,7 +71,7 @@ TEST_P(Pads, TellTheirStateAndRumble) {
 TEST(PadMappings, ComeFromTheUsersFile) {
   constexpr char kId[] = "030000000102000003040000ab000000";
   test::WriteText("gamecontrollerdb.txt", std::string(kId) + ",Home-made,y:b0,platform:Linux,\n");
-  cvar::SetFlagByName("input_backend", "sdl");
+  test::SetFlag("input_backend", "sdl");
   const test::ConsoleWithInput console;
   const std::unique_ptr<char, void (*)(void*)> mapping(
       SDL_GetGamepadMappingForGUID(SDL_StringToGUID(kId)), SDL_free);

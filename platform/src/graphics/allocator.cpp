@@ -78,8 +78,9 @@ Allocation Allocator::Allocate(const VkMemoryRequirements& needs, MemoryKind kin
   uint32_t untried = needs.memoryTypeBits;
   for (const VkMemoryPropertyFlags wanted : {needed | preferred, needed}) {
     for (uint32_t type = 0; type < memory.memoryTypeCount; ++type) {
-      if (!(untried >> type & 1) || !Suits(memory.memoryTypes[type].propertyFlags, wanted))
+      if (!(untried >> type & 1) || !Suits(memory.memoryTypes[type].propertyFlags, wanted)) {
         continue;
+      }
       untried &= ~(1u << type);
       const Allocation allocation = AllocateOfType(needs, kind, type);
       if (allocation.memory) return allocation;

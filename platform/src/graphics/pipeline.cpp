@@ -133,6 +133,45 @@ bool FindOffsets(std::span<const D3D12_INPUT_ELEMENT_DESC> elements,
   return true;
 }
 
+// The topology itself belongs to each draw.
+VkPipelineInputAssemblyStateCreateInfo AssemblyOf(D3D12_PRIMITIVE_TOPOLOGY_TYPE type) {
+  constexpr VkPrimitiveTopology kTopologies[] = {
+      VK_PRIMITIVE_TOPOLOGY_POINT_LIST, VK_PRIMITIVE_TOPOLOGY_POINT_LIST,
+      VK_PRIMITIVE_TOPOLOGY_LINE_LIST,  VK_PRIMITIVE_TOPOLOGY_TRIANGLE_LIST,
+      VK_PRIMITIVE_TOPOLOGY_PATCH_LIST,
+  };
+  return {
+      .sType = VK_STRUCTURE_TYPE_PIPELINE_INPUT_ASSEMBLY_STATE_CREATE_INFO,
+      .topology = kTopologies[type],
+  };
+}
+
+VkPipelineRenderingCreateInfo RenderingTo(const TargetFormats& targets) {
+  uint32_t color_count = targets.colors.size();
+  while (color_count && targets.colors[color_count - 1] == VK_FORMAT_UNDEFINED) --color_count;
+  const bool has_stencil = targets.depth_stencil == VK_FORMAT_D24_UNORM_S8_UINT ||
+                           targets.depth_stencil == VK_FORMAT_D32_SFLOAT_S8_UINT;
+  return {
+      .sType = VK_STRUCTURE_TYPE_PIPELINE_RENDERING_CREATE_INFO,
+      .colorAttachmentCount = color_count,
+      .pColorAttachmentFormats = targets.colors.data(),
+      .depthAttachmentFormat = targets.depth_stencil,
+      .stencilAttachmentFormat = has_stencil ? targets.depth_stencil : VK_FORMAT_UNDEFINED,
+  };
+}
+
+std::vector<VkDynamicState> DynamicStates(bool has_vertex_buffers) {
+  std::vector<VkDynamicState> states{
+      VK_DYNAMIC_STATE_VIEWPORT,           VK_DYNAMIC_STATE_SCISSOR,
+      VK_DYNAMIC_STATE_BLEND_CONSTANTS,    VK_DYNAMIC_STATE_STENCIL_REFERENCE,
+      VK_DYNAMIC_STATE_PRIMITIVE_TOPOLOGY, VK_DYNAMIC_STATE_PRIMITIVE_RESTART_ENABLE,
+  };
+  if (has_vertex_buffers) {
+    states.push_back(VK_DYNAMIC_STATE_VERTEX_INPUT_BINDING_STRIDE);
+  }
+  return states;
+}
+
 }  // namespace
 
 Pipeline::Pipeline(Device& device) : device_(&device) {}
@@ -386,16 +425,7 @@ VkPipeline Pipeline::CreateVariant(const TargetFormats& targets) const {
       .vertexAttributeDescriptionCount = static_cast<uint32_t>(vertex_elements_.size()),
       .pVertexAttributeDescriptions = vertex_elements_.data(),
   };
-  // The topology itself belongs to each draw.
-  constexpr VkPrimitiveTopology kTopologies[] = {
-      VK_PRIMITIVE_TOPOLOGY_POINT_LIST, VK_PRIMITIVE_TOPOLOGY_POINT_LIST,
-      VK_PRIMITIVE_TOPOLOGY_LINE_LIST,  VK_PRIMITIVE_TOPOLOGY_TRIANGLE_LIST,
-      VK_PRIMITIVE_TOPOLOGY_PATCH_LIST,
-  };
-  const VkPipelineInputAssemblyStateCreateInfo assembly{
-      .sType = VK_STRUCTURE_TYPE_PIPELINE_INPUT_ASSEMBLY_STATE_CREATE_INFO,
-      .topology = kTopologies[topology_type_],
-  };
+  const VkPipelineInputAssemblyStateCreateInfo assembly = AssemblyOf(topology_type_);
   const VkPipelineTessellationStateCreateInfo tessellation{
       .sType = VK_STRUCTURE_TYPE_PIPELINE_TESSELLATION_STATE_CREATE_INFO,
       .patchControlPoints = control_points,
@@ -420,38 +450,21 @@ VkPipeline Pipeline::CreateVariant(const TargetFormats& targets) const {
       .alphaToCoverageEnable = fixed_functions_.alpha_to_coverage,
   };
 
+  const VkPipelineRenderingCreateInfo rendering = RenderingTo(targets);
   auto blending = fixed_functions_.blending;
-  uint32_t color_count = 0;
-  for (uint32_t i = 0; i < targets.colors.size(); ++i) {
+  for (uint32_t i = 0; i < rendering.colorAttachmentCount; ++i) {
     if (targets.colors[i] == VK_FORMAT_UNDEFINED) continue;
-    color_count = i + 1;
     if (!(vulkan.FeaturesOf(targets.colors[i]) & VK_FORMAT_FEATURE_COLOR_ATTACHMENT_BLEND_BIT)) {
       blending[i].blendEnable = false;
     }
   }
   const VkPipelineColorBlendStateCreateInfo blend{
       .sType = VK_STRUCTURE_TYPE_PIPELINE_COLOR_BLEND_STATE_CREATE_INFO,
-      .attachmentCount = color_count,
+      .attachmentCount = rendering.colorAttachmentCount,
       .pAttachments = blending.data(),
   };
-  const bool has_stencil = targets.depth_stencil == VK_FORMAT_D24_UNORM_S8_UINT ||
-                           targets.depth_stencil == VK_FORMAT_D32_SFLOAT_S8_UINT;
-  const VkPipelineRenderingCreateInfo rendering{
-      .sType = VK_STRUCTURE_TYPE_PIPELINE_RENDERING_CREATE_INFO,
-      .colorAttachmentCount = color_count,
-      .pColorAttachmentFormats = targets.colors.data(),
-      .depthAttachmentFormat = targets.depth_stencil,
-      .stencilAttachmentFormat = has_stencil ? targets.depth_stencil : VK_FORMAT_UNDEFINED,
-  };
 
-  std::vector<VkDynamicState> dynamic_states{
-      VK_DYNAMIC_STATE_VIEWPORT,           VK_DYNAMIC_STATE_SCISSOR,
-      VK_DYNAMIC_STATE_BLEND_CONSTANTS,    VK_DYNAMIC_STATE_STENCIL_REFERENCE,
-      VK_DYNAMIC_STATE_PRIMITIVE_TOPOLOGY, VK_DYNAMIC_STATE_PRIMITIVE_RESTART_ENABLE,
-  };
-  if (!vertex_buffers_.empty()) {
-    dynamic_states.push_back(VK_DYNAMIC_STATE_VERTEX_INPUT_BINDING_STRIDE);
-  }
+  const std::vector<VkDynamicState> dynamic_states = DynamicStates(!vertex_buffers_.empty());
   const VkPipelineDynamicStateCreateInfo dynamic{
       .sType = VK_STRUCTURE_TYPE_PIPELINE_DYNAMIC_STATE_CREATE_INFO,
       .dynamicStateCount = static_cast<uint32_t>(dynamic_states.size()),

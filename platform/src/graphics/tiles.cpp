@@ -29,8 +29,9 @@ HRESULT TileHeap::Create(Device& device, const D3D12_HEAP_DESC& desc, ComPtr<Til
   ComPtr<TileHeap> heap = Make<TileHeap>(device, desc);
   heap->tiles_ = Buffer::CreateTiles(device.memory(), desc.SizeInBytes);
   if (!heap->tiles_) return E_OUTOFMEMORY;
-  if (!(desc.Flags & D3D12_HEAP_FLAG_CREATE_NOT_ZEROED))
+  if (!(desc.Flags & D3D12_HEAP_FLAG_CREATE_NOT_ZEROED)) {
     device.Initialize({.buffer = heap->tiles_});
+  }
   *result = std::move(heap);
   return S_OK;
 }

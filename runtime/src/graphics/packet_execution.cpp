@@ -118,8 +118,9 @@ bool CommandProcessor::ExecuteIndirectBuffer(uint32_t address, uint32_t word_cou
   trace_writer_.WriteIndirectBufferStart(address);
   PacketReader reader(address, *words);
   ++indirect_depth_;
-  if (!ExecutePackets(reader))
+  if (!ExecutePackets(reader)) {
     ZUB_ERROR(Gpu, "**** INDIRECT RINGBUFFER: Failed to execute packet.");
+  }
   if (--indirect_depth_ == 0) abandon_indirect_buffers_ = false;
   trace_writer_.WriteIndirectBufferEnd();
   return true;

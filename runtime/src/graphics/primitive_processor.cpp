@@ -77,8 +77,9 @@ bool PrimitiveProcessor::InitializeCommon(const HostFeatures& features) {
 
   return InitializeBuiltinIndexBuffer(size, [&](void* mapping) {
     auto* const bytes = static_cast<uint8_t*>(mapping);
-    if (builtin_strips_offset_ != kNoHandle)
+    if (builtin_strips_offset_ != kNoHandle) {
       WriteStrips(bytes + builtin_strips_offset_, strip_count);
+    }
     if (builtin_fan_offset_ != kNoHandle) {
       WriteAutoIndexed(bytes + builtin_fan_offset_, PrimitiveType::kTriangleFan);
     }
@@ -103,8 +104,9 @@ bool PrimitiveProcessor::Process(ProcessingResult& out_result) {
   result.tessellation_mode = register_file_.Get<reg::TessellationControl>().mode;
 
   const bool tessellated = draw_util::IsTessellated(register_file_);
-  if (!(tessellated ? ChooseTessellatedPrimitive(result) : ChooseHostPrimitive(result)))
+  if (!(tessellated ? ChooseTessellatedPrimitive(result) : ChooseHostPrimitive(result))) {
     return false;
+  }
 
   switch (draw.source_select) {
     case xenos::SourceSelect::kAutoIndex:

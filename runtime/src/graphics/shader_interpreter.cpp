@@ -43,8 +43,9 @@ float DecodeFixedPoint(uint32_t bits, uint32_t width, const UcodeVertexFetchInst
   if (!fetch.is_signed) return fetch.is_integer ? bits : bits / largest;
   const auto value = static_cast<float>(static_cast<int32_t>(bits << (32 - width)) >> (32 - width));
   if (fetch.is_integer) return value;
-  if (fetch.signed_conversion_mode == SignedConversionMode::kFullRange)
+  if (fetch.signed_conversion_mode == SignedConversionMode::kFullRange) {
     return (2 * value + 1) / largest;
+  }
   return std::max(value / static_cast<float>(INT32_MAX >> (32 - width)), -1.0f);
 }
 
@@ -294,8 +295,9 @@ Vector ShaderInterpreter::Invocation::FetchElement(const UcodeVertexFetchInstruc
     const int64_t offset = word - buffer.address_words;
     if (!(used_words >> i & 1) || offset < 0 || offset >= buffer.size_words) continue;
     const auto address = static_cast<uint32_t>(word * sizeof(uint32_t));
-    if (TraceWriter* const trace = interpreter_.trace_writer_)
+    if (TraceWriter* const trace = interpreter_.trace_writer_) {
       trace->WriteMemoryRead(address, sizeof(uint32_t));
+    }
     std::memcpy(&words[i], interpreter_.memory_.HostAddressOfPhysical(address), sizeof(uint32_t));
     words[i] = xenos::SwapWord(words[i], buffer.endian);
   }

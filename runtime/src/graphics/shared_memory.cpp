@@ -205,8 +205,9 @@ void SharedMemory::PublishGpuWrittenPages() {
   if (!groups) return;
   if (std::popcount(groups) > kMostGroupsPublishedAlone) groups = kAllGroups;
   for (uint32_t word = 0; word < valid_pages_.word_count(); ++word) {
-    if (groups >> word / kWordsPerGroup & 1)
+    if (groups >> word / kWordsPerGroup & 1) {
       valid_pages_.set_word(word, gpu_written_pages_.word(word));
+    }
   }
 }
 

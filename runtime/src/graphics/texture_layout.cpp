@@ -53,8 +53,9 @@ class LevelMeasurer {
 
     GuestLevelLayout result{};
     result.row_pitch = AlignUp(pitch, kTileSize) * traits_.bytes_per_block();
-    if (!is_base && !shape_.tiled)
+    if (!is_base && !shape_.tiled) {
       result.row_pitch = AlignUp(result.row_pitch, kLinearRowAlignment);
+    }
     result.rows_per_slice =
         shape_.dimension == DataDimension::k1D
             ? 1
@@ -202,8 +203,9 @@ uint32_t TiledExtent3D(uint32_t x_end, uint32_t y_end, uint32_t z_end, uint32_t 
   const uint32_t last_tile =
       (macro & 0x70) << 4 | (macro & ~0x7F) << 5 | ((z_end - 1) & 4 ? 0x880 : 0);
   const uint32_t padded = pitch + kTileSize - 1;
-  if (block_size_log2 == 0)
+  if (block_size_log2 == 0) {
     return last_tile + (padded << 6 & ~0xFFF) + ((padded & 0x20) << 5) + 0xC00;
+  }
   return last_tile + (((padded << 6 & ~0x7FF) + 0x800) << block_size_log2);
 }
 

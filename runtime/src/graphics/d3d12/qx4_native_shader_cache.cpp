@@ -42,8 +42,9 @@ bool HasDxilChunk(std::span<const uint8_t> container) {
   constexpr uint32_t kDxilTag = 0x4C495844;
   const auto word_at = [&](size_t offset) {
     uint32_t word = 0;
-    if (offset + sizeof word <= container.size())
+    if (offset + sizeof word <= container.size()) {
       std::memcpy(&word, &container[offset], sizeof word);
+    }
     return word;
   };
   const size_t chunk_count = std::min<size_t>(word_at(kChunkCountOffset), container.size() / 4);

@@ -81,8 +81,9 @@ void AssembleDxbcContainer(const DxbcShaderParts& shader, std::vector<uint32_t>&
     add("OSGN", signature(shader.outputs, SignatureKind::kOutput));
   }
   add("SHEX", [&](ChunkWriter& chunk) { WriteProgram(chunk, shader); });
-  if (shader.feature_flags)
+  if (shader.feature_flags) {
     add("SFI0", [&](ChunkWriter& chunk) { chunk.Append(*shader.feature_flags); });
+  }
   add("STAT", [&](ChunkWriter& chunk) { chunk.Append(shader.statistics); });
 
   header.size = whole.offset();

@@ -73,8 +73,9 @@ uint32_t ModifiedLiteral(const DxbcSrcOperand& source, uint32_t position, bool i
 
 void DxbcOperandIndex::Encode(std::vector<uint32_t>& code) const {
   if (relative == kNotRelative || index) code.push_back(index);
-  if (relative != kNotRelative)
+  if (relative != kNotRelative) {
     DxbcSrcOperand(dxbc::Temp(relative / 4)[relative % 4]).Encode(code, {});
+  }
 }
 
 uint32_t DxbcDestOperand::ComputedComponents() const {

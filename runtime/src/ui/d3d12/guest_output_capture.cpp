@@ -78,8 +78,9 @@ bool ReadGuestOutput(const D3D12Provider& provider, ID3D12Resource* frame, Captu
   const util::CopyLayout layout = util::CopyLayoutOf(provider.GetDevice(), *frame);
   const ComPtr<ID3D12Resource> buffer = util::CreateReadbackBuffer(provider, layout.size);
   if (!buffer) return Fail("create the guest output capture buffer");
-  if (!CopyAndWait(provider, frame, util::FootprintLocation(buffer.Get(), layout.footprint)))
+  if (!CopyAndWait(provider, frame, util::FootprintLocation(buffer.Get(), layout.footprint))) {
     return false;
+  }
 
   const uint8_t* const rows = util::MapForReading(buffer.Get());
   if (!rows) return Fail("map the guest output capture buffer");

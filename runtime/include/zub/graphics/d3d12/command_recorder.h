@@ -85,8 +85,9 @@ class CommandRecorder {
 
   bool ChangeRootArgument(uint32_t parameter, uint64_t value) {
     const uint32_t bit = 1u << parameter;
-    if (state_.known_root_arguments & bit && state_.root_arguments[parameter] == value)
+    if (state_.known_root_arguments & bit && state_.root_arguments[parameter] == value) {
       return false;
+    }
     state_.known_root_arguments |= bit;
     state_.root_arguments[parameter] = value;
     return true;

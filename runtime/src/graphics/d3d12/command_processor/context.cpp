@@ -111,8 +111,9 @@ bool D3D12CommandProcessor::SetupDrawing() {
   if (!root_signatures_->Initialize()) return false;
   primitive_processor_ = std::make_unique<D3D12PrimitiveProcessor>(
       register_file_, memory_, trace_writer_, *shared_memory_, *this);
-  if (!Require(primitive_processor_->CreateResources(), "the geometric primitive processor"))
+  if (!Require(primitive_processor_->CreateResources(), "the geometric primitive processor")) {
     return false;
+  }
   const ResolutionScale scale = render_target_cache_->draw_resolution_scale();
   texture_cache_ =
       std::make_unique<D3D12TextureCache>(register_file_, *shared_memory_, scale, *this, bindless_);

@@ -59,8 +59,9 @@ bool SubmissionTimeline::CreateAllocator() {
 HRESULT SubmissionTimeline::Record(const DeferredCommandList& commands) {
   ID3D12CommandAllocator* allocator = writable_allocators_.front().Get();
   if (const HRESULT result = allocator->Reset(); FAILED(result)) return result;
-  if (const HRESULT result = command_list_->Reset(allocator, nullptr); FAILED(result))
+  if (const HRESULT result = command_list_->Reset(allocator, nullptr); FAILED(result)) {
     return result;
+  }
   commands.Execute(*command_list_, command_list_1_.Get());
   return command_list_->Close();
 }
@@ -137,8 +138,9 @@ void SubmissionTimeline::WaitForFence(ID3D12Fence& fence, uint64_t value) {
   // Waits fail at once on a thread that has been asked to end, yet it is about to free what the GPU
   // is using.
   while (fence.GetCompletedValue() < value) {
-    if (thread::Wait(fence_event_.get(), false) == thread::WaitOutcome::kFailed)
+    if (thread::Wait(fence_event_.get(), false) == thread::WaitOutcome::kFailed) {
       thread::YieldThread();
+    }
   }
 }
 

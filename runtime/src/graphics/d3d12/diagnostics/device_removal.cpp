@@ -27,8 +27,9 @@ std::string_view DescribeReason(HRESULT reason) {
 
 // The operation at which a command list stopped, and the three before it.
 void LogBreadcrumbs(const D3D12_AUTO_BREADCRUMB_NODE& node) {
-  if (!node.pLastBreadcrumbValue || !node.pCommandHistory || *node.pLastBreadcrumbValue == 0)
+  if (!node.pLastBreadcrumbValue || !node.pCommandHistory || *node.pLastBreadcrumbValue == 0) {
     return;
+  }
   const uint32_t completed = *node.pLastBreadcrumbValue;
   ZUB_ERROR(Gpu, "DRED breadcrumb: completed {} of {} ops", completed, node.BreadcrumbCount);
   const uint32_t fault = std::min(node.BreadcrumbCount, completed);

@@ -115,8 +115,9 @@ void D3D12CommandProcessor::ChooseShaders(Draw& draw) {
   draw.uses_memexport = draw.vertex_shader->memexport_eM_written();
 
   auto* pixel_shader = static_cast<D3D12Shader*>(active_pixel_shader());
-  if (!pixel_shader || !draw.can_rasterize || draw.edram_mode != xenos::EdramMode::kColorDepth)
+  if (!pixel_shader || !draw.can_rasterize || draw.edram_mode != xenos::EdramMode::kColorDepth) {
     return;
+  }
   pipeline_cache_->AnalyzeShader(*pixel_shader);
   if (!draw_util::PixelShaderRequired(*pixel_shader, register_file_, true)) return;
   draw.pixel_shader = pixel_shader;
@@ -125,10 +126,12 @@ void D3D12CommandProcessor::ChooseShaders(Draw& draw) {
 
 bool D3D12CommandProcessor::RecordDraw(Draw& draw) {
   Qx4HitchScope stage("D3D12.IssueDraw.PrimitiveProcess", frame_current(), draw.index);
-  if (!primitive_processor_->Process(draw.primitives))
+  if (!primitive_processor_->Process(draw.primitives)) {
     return DropDraw(draw, "PrimitiveProcessor::Process failed");
-  if (draw.primitives.host_draw_vertex_count == 0)
+  }
+  if (draw.primitives.host_draw_vertex_count == 0) {
     return SkipDraw(draw, "host draw vertex count is zero");
+  }
 
   stage.Next("D3D12.IssueDraw.RenderTargetUpdate");
   if (!UpdateRenderTargets(draw)) return DropDraw(draw, "render target cache update failed");
@@ -144,15 +147,18 @@ bool D3D12CommandProcessor::RecordDraw(Draw& draw) {
   }
   if (debug_markers_ && pipeline->description.is_native) MarkNativeDraw(draw);
 
-  if (!BindState(draw, pipeline->state, pipeline->root_signature, stage))
+  if (!BindState(draw, pipeline->state, pipeline->root_signature, stage)) {
     return DropDraw(draw, "UpdateBindings failed");
+  }
 
   stage.Next("D3D12.IssueDraw.VertexResidency");
-  if (const char* failure = residency_->RequestVertexBuffers(*draw.vertex_shader))
+  if (const char* failure = residency_->RequestVertexBuffers(*draw.vertex_shader)) {
     return DropDraw(draw, failure);
+  }
   stage.Next("D3D12.IssueDraw.MemexportResidency");
-  if (const char* failure = residency_->RequestMemexportRanges(draw))
+  if (const char* failure = residency_->RequestMemexportRanges(draw)) {
     return DropDraw(draw, failure);
+  }
 
   stage.Next("D3D12.IssueDraw.Topology");
   if (const char* failure = ApplyTopology(draw)) return DropDraw(draw, failure);
@@ -199,8 +205,9 @@ bool D3D12CommandProcessor::BindState(Draw& draw, const std::atomic<ID3D12Pipeli
   draw.used_texture_mask = draw.vertex_shader->used_texture_mask() |
                            (draw.pixel_shader ? draw.pixel_shader->used_texture_mask() : 0);
   const bool is_bypassed = workarounds_->BypassBlackComposite(draw);
-  if (is_bypassed)
+  if (is_bypassed) {
     OnConstantsWritten(reg::SHADER_CONSTANT_FETCH_00_0, xenos::kTextureFetchConstantWords);
+  }
   texture_cache_->RequestTextures(draw.used_texture_mask);
   // Only now, since loading textures takes pipelines of its own.
   recorder_.BindGuestPipeline(pipeline);
@@ -256,8 +263,9 @@ void D3D12CommandProcessor::ApplyDynamicRasterState(const Draw& draw) {
 }
 
 bool D3D12CommandProcessor::UpdateBindings(const Draw& draw, ID3D12RootSignature* root_signature) {
-  if (root_signature != root_signatures_->native())
+  if (root_signature != root_signatures_->native()) {
     return bindings_->UpdateBindings(draw, root_signature);
+  }
   return UpdateQx4NativeBindings(*this, *descriptor_heaps_, *constant_buffers_, draw,
                                  root_signature);
 }

@@ -82,8 +82,9 @@ const char* MemoryResidency::RequestMemexportRanges(const Draw& draw) {
 
 void MemoryResidency::MarkMemexportRangesWritten() {
   shared_memory_.MarkUavWritesCommitNeeded();
-  for (const auto& [base, size] : memexport_ranges_)
+  for (const auto& [base, size] : memexport_ranges_) {
     shared_memory_.RangeWrittenByGpu(base * 4, size);
+  }
   if (memexport_ranges_.empty()) shared_memory_.RangeWrittenByGpu(0, SharedMemory::kBufferSize);
 }
 

@@ -36,8 +36,9 @@ bool FetchConstantsFitNativeLayout(const DxbcShader* shader) {
 }  // namespace
 
 bool NativePipelines::WantsColorDraw(const Draw& draw) const {
-  if (!FLAGS(qx4_native_shader_cache) || !FLAGS(qx4_native_shader_cache_color) || !bindless_)
+  if (!FLAGS(qx4_native_shader_cache) || !FLAGS(qx4_native_shader_cache_color) || !bindless_) {
     return false;
+  }
   const std::optional<uint32_t> mask = FindSpecConstantMask(draw);
   return mask && !(*mask & ~kKnownSpecConstants);
 }

@@ -42,8 +42,9 @@ uint32_t CreationPriority(const PipelineCache::Pipeline& pipeline, uint32_t writ
 
 uint32_t WrittenTargets(const Draw& draw) {
   uint32_t targets = 0;
-  for (uint32_t i = 0; i < xenos::kColorTargetCount; ++i)
+  for (uint32_t i = 0; i < xenos::kColorTargetCount; ++i) {
     targets |= (draw.color_mask_of(i) != 0) << i;
+  }
   return targets;
 }
 
@@ -96,8 +97,9 @@ const PipelineCache::Pipeline* PipelineCache::ConfigurePipeline(const Draw& draw
   PipelineDescription description =
       DescribePipeline(processor_.register_file(), draw, processor_.edram_is_rov());
   description.vertex_shader_modification = translations.vertex->modification();
-  if (translations.pixel)
+  if (translations.pixel) {
     description.pixel_shader_modification = translations.pixel->modification();
+  }
 
   // A missing depth pass would spoil more than its own pixels.
   const bool is_asynchronous = FLAGS(async_shader_compilation) && draw.pixel_shader &&

@@ -32,8 +32,9 @@ void TranslateAll(ShaderCompiler& compiler, std::span<const LoadedShader> shader
   const auto work = [&](TranslationTools& tools) {
     for (size_t i; (i = next++) < shaders.size();) {
       shaders[i].shader->AnalyzeUcode(tools.disassembly);
-      for (Translation* translation : shaders[i].new_translations)
+      for (Translation* translation : shaders[i].new_translations) {
         compiler.Translate(*translation, tools);
+      }
     }
   };
   std::vector<std::jthread> workers;
@@ -46,8 +47,9 @@ void TranslateAll(ShaderCompiler& compiler, std::span<const LoadedShader> shader
 
 uint32_t UsedTargets(const PipelineDescription& description) {
   uint32_t targets = 0;
-  for (uint32_t i = 0; i < xenos::kColorTargetCount; ++i)
+  for (uint32_t i = 0; i < xenos::kColorTargetCount; ++i) {
     targets |= description.render_targets[i].used << i;
+  }
   return targets;
 }
 
@@ -71,8 +73,9 @@ void PipelineCache::LoadShaders(std::span<const StoredShader> stored,
   std::set<std::pair<uint64_t, uint64_t>> needed;  // hashes and modifications
   for (const PipelineDescription& pipeline : pipelines) {
     needed.emplace(pipeline.vertex_shader_hash, pipeline.vertex_shader_modification);
-    if (pipeline.pixel_shader_hash)
+    if (pipeline.pixel_shader_hash) {
       needed.emplace(pipeline.pixel_shader_hash, pipeline.pixel_shader_modification);
+    }
   }
 
   std::vector<LoadedShader> loaded;

@@ -183,8 +183,9 @@ bool SetOutputMerger(const PipelineDescription& description, const D3D12RenderTa
 
 std::string NameOf(const PipelineDescription& description) {
   std::string name = fmt::format("VS {:016X}", description.vertex_shader_hash);
-  if (description.pixel_shader_hash)
+  if (description.pixel_shader_hash) {
     name += fmt::format(", PS {:016X}", description.pixel_shader_hash);
+  }
   return name;
 }
 

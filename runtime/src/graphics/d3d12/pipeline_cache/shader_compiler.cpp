@@ -87,8 +87,9 @@ ShaderCompiler::Result ShaderCompiler::Translate(Translation& translation,
   Shader& shader = translation.shader();
   std::unique_lock lock(mutex_);
   turn_ended_.wait(lock, [&] { return !shaders_in_work_.contains(&shader); });
-  if (translation.is_translated())
+  if (translation.is_translated()) {
     return translation.is_valid() ? Result::kValid : Result::kFailedEarlier;
+  }
   shaders_in_work_.insert(&shader);
   lock.unlock();
 

@@ -143,8 +143,9 @@ std::unique_ptr<ShaderStorage> ShaderStorage::Open(const std::filesystem::path& 
   }
   const auto shader_path = folder / fmt::format("{:08X}.xsh", title_id);
   File shader_file(shader_path);
-  if (!shader_file.is_open())
+  if (!shader_file.is_open()) {
     return fail("open the guest shader storage file for writing", shader_path);
+  }
 
   const PipelineFileHeader pipeline_header = {.path = {'D', 'X', 'R', edram_is_rov ? 'O' : 'T'}};
   const auto pipelines = pipeline_file.Read(BytesOf(pipeline_header));

@@ -50,14 +50,16 @@ void ShaderViews::Add(const ShaderView& view) {
 bool ShaderViews::MakeVisible() {
   copies_.resize(originals_.size());
   if (!context_.command_processor.AllocateTransientViewDescriptors(copies_)) return false;
-  for (size_t i = 0; i < copies_.size(); ++i)
+  for (size_t i = 0; i < copies_.size(); ++i) {
     util::CopyView(context_.device(), copies_[i].cpu, {originals_[i]});
+  }
   return true;
 }
 
 D3D12_GPU_DESCRIPTOR_HANDLE ShaderViews::operator[](const ShaderView& view) const {
-  if (IsVisible(view))
+  if (IsVisible(view)) {
     return context_.command_processor.GetSystemViewHandles(*view.system_view).gpu;
+  }
   return copies_[std::ranges::find(originals_, view.original.ptr) - originals_.begin()].gpu;
 }
 

@@ -160,8 +160,9 @@ bool D3D12RenderTargetCache::Update(bool is_rasterization_done,
                                     uint32_t normalized_color_mask, const Shader& vertex_shader) {
   // Before the draw takes its tiles, which the next one has to find taken.
   const bool is_interlocked = path_ == RenderTargetPath::kRov;
-  if (is_interlocked && parts_->edram.CommitEdramBufferUavWrites(Writes::kCompute))
+  if (is_interlocked && parts_->edram.CommitEdramBufferUavWrites(Writes::kCompute)) {
     ResetTileOwnership();
+  }
 
   if (!RenderTargetCache::Update(is_rasterization_done, normalized_depth_control,
                                  normalized_color_mask, vertex_shader)) {

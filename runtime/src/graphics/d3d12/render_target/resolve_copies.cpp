@@ -107,8 +107,9 @@ std::optional<ResolveCopies::Views> ResolveCopies::PrepareViews(
   std::array<DescriptorHandles, 2> descriptors;
   auto& [destination, source] = descriptors;
   const size_t transient_count = context_.bindless ? is_scaled() : descriptors.size();
-  if (!processor.AllocateTransientViewDescriptors({descriptors.data(), transient_count}))
+  if (!processor.AllocateTransientViewDescriptors({descriptors.data(), transient_count})) {
     return std::nullopt;
+  }
 
   if (is_scaled()) {
     texture_cache.CreateCurrentScaledResolveRangeUav(destination.cpu, shader.dest_bpe_log2);

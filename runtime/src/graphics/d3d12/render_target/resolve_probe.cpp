@@ -38,8 +38,9 @@ void ResolveProbe::OnDump(const draw_util::ResolveInfo& info,
 
 void ResolveProbe::OnCopied(uint32_t address, uint32_t length) {
   constexpr size_t kMostDestinations = 64;
-  if (destinations_.size() == kMostDestinations || std::ranges::count(destinations_, address))
+  if (destinations_.size() == kMostDestinations || std::ranges::count(destinations_, address)) {
     return;
+  }
   destinations_.push_back(address);
   ZUB_WARN(Gpu, "qx4_d3d9: REFRESOLVE {:08X}+{:X} (#{} distinct seen by the reference)", address,
            length, destinations_.size());

@@ -32,8 +32,9 @@ void Untile(const uint8_t* tiles, uint32_t pitch, uint8_t* image, size_t image_r
 bool D3D12RenderTargetCache::InitializeTraceSubmitDownloads() {
   if (settings_.scale.is_scaled()) return false;
   ComPtr<ID3D12Resource>& download = parts_->trace_download_buffer;
-  if (!download)
+  if (!download) {
     download = util::CreateReadbackBuffer(command_processor_.provider(), kEdramSizeBytes);
+  }
   if (!download) {
     ZUB_ERROR(Gpu, "D3D12RenderTargetCache: Failed to create a EDRAM snapshot download buffer");
     return false;

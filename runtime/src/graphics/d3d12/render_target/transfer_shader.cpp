@@ -59,12 +59,15 @@ class TransferShader : SampleShader {
           DeclareConstant("yv_transfer_host_depth_address", RegisterOf(kHostDepthAddressConstant));
     }
 
-    if (Has(kind_, kColorSourceTable))
+    if (Has(kind_, kColorSourceTable)) {
       DeclareTexture(source_, "yv_transfer_color", RegisterOf(kColorSourceTable));
-    if (Has(kind_, kDepthSourceTable))
+    }
+    if (Has(kind_, kDepthSourceTable)) {
       DeclareTexture(source_, "yv_transfer_depth", RegisterOf(kDepthSourceTable));
-    if (Has(kind_, kStencilSourceTable))
+    }
+    if (Has(kind_, kStencilSourceTable)) {
       DeclareStencil(source_, "yv_transfer_stencil", RegisterOf(kStencilSourceTable));
+    }
     if (!Has(kind_, kHostDepthSourceTable)) return;
     constexpr std::string_view kName = "yv_transfer_host_depth";
     constexpr uint32_t kSlot = RegisterOf(kHostDepthSourceTable);
@@ -141,8 +144,9 @@ class TransferShader : SampleShader {
       const uint32_t present =
           dxbc::FirstComponents(xenos::kColorTargetComponentCount[destination_.format]);
       a.EmitMov(dxbc::Output(0).Mask(present), sample);
-      if (present != dxbc::kAllComponents)
+      if (present != dxbc::kAllComponents) {
         a.EmitMov(dxbc::Output(0).Mask(dxbc::kAllComponents & ~present), 0);
+      }
       return;
     }
     a.EmitMov(dxbc::kOutputDepth, sample.x());

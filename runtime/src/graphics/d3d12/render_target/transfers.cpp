@@ -88,9 +88,10 @@ bool OwnershipTransfers::ExecuteOwnershipTransfers(std::span<const Destination> 
     const Destination& destination = destinations[i];
     if (!destination.render_target) continue;
     if (has_transfers(destination)) TransferInto(destination, clear.rect);
-    if (clears)
+    if (clears) {
       clears_.Clear(D3D12RenderTarget::From(destination.render_target), clear.rect,
                     clear.values[i]);
+    }
   }
   return true;
 }
@@ -126,8 +127,9 @@ bool OwnershipTransfers::MakeSourcesVisible(std::span<const Destination> destina
       const D3D12RenderTarget& source = D3D12RenderTarget::From(transfer.source);
       views_.Add(source.srv());
       if (source.key().depth) views_.Add(source.stencil_srv());
-      if (transfer.host_depth_source)
+      if (transfer.host_depth_source) {
         views_.Add(HostDepthView(transfer, destination.render_target));
+      }
     }
   }
   return views_.MakeVisible();
@@ -253,8 +255,9 @@ void OwnershipTransfers::BindSources(const D3D12RenderTarget& destination,
 
   if (!Has(kind, kHostDepthSourceTable)) return;
   D3D12RenderTarget& host_depth = D3D12RenderTarget::From(queued.transfer.host_depth_source);
-  if (!queued.key.host_depth_is_copy)
+  if (!queued.key.host_depth_is_copy) {
     host_depth.SetState(D3D12_RESOURCE_STATE_PIXEL_SHADER_RESOURCE);
+  }
   root.SetConstant(IndexIn(kind, kHostDepthAddressConstant),
                    AddressOf(destination.key(), host_depth.key()));
   root.SetTable(IndexIn(kind, kHostDepthSourceTable),

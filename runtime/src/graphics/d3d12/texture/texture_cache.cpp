@@ -80,8 +80,9 @@ void D3D12TextureCache::MarkUnsupported(const TextureKey& key, UnsupportedFeatur
 }
 
 void D3D12TextureCache::EndFrame() {
-  if (std::ranges::all_of(unsupported_features_, [](uint8_t features) { return !features; }))
+  if (std::ranges::all_of(unsupported_features_, [](uint8_t features) { return !features; })) {
     return;
+  }
   ZUB_ERROR(Gpu, "Unsupported texture formats used in the frame:");
   for (uint32_t format = 0; format < unsupported_features_.size(); ++format) {
     const uint8_t features = unsupported_features_[format];

@@ -213,8 +213,9 @@ void DxbcShaderTranslator::EmitSampleViews(const TextureFetch& fetch,
   const auto sample = [&](const Reg& dest, bool is_signed) {
     const uint32_t binding =
         bindings_.RegisterTextureBinding(fetch.constant(), dimension, is_signed);
-    if (bindings_.bindless())
+    if (bindings_.bindless()) {
       a_.EmitMov(sampling.temp(), bindings_.TextureDescriptorIndex(binding));
+    }
     const Reg view = bindings_.bindless() ? bindings_.BindlessTexture(binding, sampling.temp())
                                           : bindings_.Texture(binding);
     if (sampling.has_gradients) {

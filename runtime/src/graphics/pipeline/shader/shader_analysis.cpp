@@ -72,8 +72,9 @@ void Shader::FindControlFlowBoundAndLabels() {
 
 void Shader::AnalyzeControlFlowInstruction(uint32_t cf_index, AnalysisWalk& walk) {
   TextBuffer& text = walk.text;
-  if (label_addresses_.contains(cf_index))
+  if (label_addresses_.contains(cf_index)) {
     text.AppendFormat("                label L{}\n", cf_index);
+  }
   text.AppendFormat("/* {:4d}.{} */ ", cf_index / 2, cf_index % 2);
 
   const UcodeControlFlowInstruction instruction = ReadControlFlowInstruction(ucode_data_, cf_index);

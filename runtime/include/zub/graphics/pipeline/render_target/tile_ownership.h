@@ -53,8 +53,9 @@ template <class Visitor>
 void ForEachUnwrappedRun(uint32_t start, uint32_t length, Visitor visit) {
   const uint32_t end = start + length;
   if (length && start < xenos::kEdramTileCount) visit(start, std::min(end, xenos::kEdramTileCount));
-  if (start && end > xenos::kEdramTileCount)
+  if (start && end > xenos::kEdramTileCount) {
     visit(0u, std::min(start, end - xenos::kEdramTileCount));
+  }
 }
 
 }  // namespace zub::graphics
