@@ -184,8 +184,9 @@ class Reader {
   Reader(std::span<const uint32_t> tokens, Program& program) : tokens_(tokens), program_(program) {}
 
   std::string Run() {
-    if (tokens_.size() < 2 || tokens_[1] > tokens_.size())
+    if (tokens_.size() < 2 || tokens_[1] > tokens_.size()) {
       return "the code is shorter than it says";
+    }
     const uint32_t stage = tokens_[0] >> 16;
     if (stage > static_cast<uint32_t>(Stage::kCompute)) return "unknown kind of shader";
     program_.stage = static_cast<Stage>(stage);
@@ -493,6 +494,7 @@ class Reader {
         program_.global_flags = token & 0x00FFF800;
         return true;
       case Opcode::kDclTemps:
+        if (program_.temps) Fail("the temporaries are declared twice");
         program_.temps = Next();
         if (program_.temps > kMostTemps) Fail("too many temporaries");
         return true;
