@@ -60,6 +60,7 @@ TEST(ShaderContainer, WrongProgramsAreRefused) {
       "dcl_temps 1\nswitch r0.x\ncase l(1)\nbreak\ncase l(1)\nbreak\nendswitch\nret",
       "dcl_output o0.xyzw\nret",  // to no stage
       "dcl_temps 5000\nret",
+      "dcl_temps 9\nmov r8, l(0)\ndcl_temps 1\nret",
       "mov v0, l(0)\nret",
       "dcl_uav_typed u0 buffer uint ordered\nret",  // only pixels have an order
       "dcl_uav_typed u0[0:*] 2d float\nret",

@@ -32,6 +32,20 @@ TEST(EndSignals, ThatAreIgnoredStaySo) {
   EXPECT_EQ(std::signal(SIGHUP, SIG_DFL), SIG_IGN);
 }
 
+TEST(EndSignals, LetTheProgramOutliveTheReaderOfItsOutput) {
+  const auto write_last_words = [] {
+    std::signal(SIGINT, SIG_DFL);
+    std::signal(SIGPIPE, SIG_DFL);
+    const EndSignals signals([] {});
+    int ends[2];
+    if (pipe(ends) != 0) _exit(1);
+    close(ends[0]);
+    raise(SIGINT);
+    _exit(write(ends[1], "bye", 3) < 0 ? 0 : 1);
+  };
+  EXPECT_EXIT(write_last_words(), testing::ExitedWithCode(0), "");
+}
+
 TEST(EndSignals, EndAProgramThatDoesNotListen) {
   const auto hang = [](std::chrono::milliseconds patience, int number, int count) {
     std::signal(number, SIG_DFL);

@@ -16,21 +16,23 @@ constexpr int kSignals[] = {SIGINT, SIGTERM, SIGHUP};
 sem_t wake_up;
 std::atomic<int> caught_signal;
 
-void NoteSignal(int signal) {
-  caught_signal = signal;
+void NoteSignal(int number) {
+  // It has also ended whoever reads the program's output through a pipe.
+  signal(SIGPIPE, SIG_IGN);
+  caught_signal = number;
   sem_post(&wake_up);
 }
 
 void ReplaceHandlers(sighandler_t from, sighandler_t to) {
-  for (const int signal : kSignals) {
+  for (const int number : kSignals) {
     struct sigaction action;
-    sigaction(signal, nullptr, &action);
+    sigaction(number, nullptr, &action);
     if (action.sa_handler != from) continue;
     action.sa_handler = to;
-    action.sa_flags = signal == SIGINT ? SA_RESTART | SA_RESETHAND : SA_RESTART;
+    action.sa_flags = number == SIGINT ? SA_RESTART | SA_RESETHAND : SA_RESTART;
     // The signal that ends a guest thread must not cut the handler short.
     sigfillset(&action.sa_mask);
-    sigaction(signal, &action, nullptr);
+    sigaction(number, &action, nullptr);
   }
 }
 

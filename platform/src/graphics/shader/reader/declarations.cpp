@@ -29,6 +29,7 @@ class DeclarationReader {
   bool ReadRegisters(uint32_t token) {
     switch (OpcodeOf(token)) {
       case Opcode::kDclTemps:
+        if (program_.temps) tokens_.Fail("the temporaries are declared twice");
         program_.temps = tokens_.Next();
         if (program_.temps > kMostTemps) tokens_.Fail("too many temporaries");
         return true;
