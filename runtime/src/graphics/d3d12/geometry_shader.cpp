@@ -160,14 +160,7 @@ class GeometryShader {
                                                         : dxbc::InputPrimitive::kLineWithAdjacency);
     declare.EmitDclStream(kStream);
     declare.EmitDclOutputTopology(dxbc::OutputTopology::kTriangleStrip);
-    for (const dxbc::SignatureElement& element : shader_.outputs) {
-      const DxbcRegister output = dxbc::Output(element.register_number).Mask(element.mask);
-      if (element.system_value == SystemValue::kNone) {
-        declare.EmitDclOutput(output);
-      } else {
-        declare.EmitDclOutputSiv(output, element.system_value);
-      }
-    }
+    declare.EmitDclOutputs(shader_.outputs);
     declare.EmitDclMaxOutputVertexCount(kCornerCount);
   }
 

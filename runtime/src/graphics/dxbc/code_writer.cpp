@@ -154,6 +154,17 @@ void DxbcCodeWriter::EmitDclOutputSiv(Dest output, dxbc::SystemValue value) {
   Declare(Op::kDclOutputSiv).Declared(output).Word(value);
 }
 
+void DxbcCodeWriter::EmitDclOutputs(std::span<const dxbc::SignatureElement> signature) {
+  for (const dxbc::SignatureElement& element : signature) {
+    const DxbcRegister output = dxbc::Output(element.register_number).Mask(element.mask);
+    if (element.system_value == dxbc::SystemValue::kNone) {
+      EmitDclOutput(output);
+    } else {
+      EmitDclOutputSiv(output, element.system_value);
+    }
+  }
+}
+
 size_t DxbcCodeWriter::EmitDclTemps(uint32_t count) {
   statistics_.temps = count;
   Declare(Op::kDclTemps).Word(count);

@@ -9,9 +9,11 @@
 #include <cstddef>
 #include <cstdint>
 #include <initializer_list>
+#include <span>
 #include <string_view>
 #include <vector>
 
+#include "zub/graphics/dxbc/container.h"
 #include "zub/graphics/dxbc/operand.h"
 #include "zub/graphics/dxbc/tokens.h"
 
@@ -44,6 +46,7 @@ class DxbcCodeWriter {
   void EmitDclInputPsSiv(dxbc::Interpolation interpolation, Dest input, dxbc::SystemValue value);
   void EmitDclOutput(Dest output);
   void EmitDclOutputSiv(Dest output, dxbc::SystemValue value);
+  void EmitDclOutputs(std::span<const dxbc::SignatureElement> signature);
   size_t EmitDclTemps(uint32_t count);
   void EmitDclIndexableTemp(uint32_t array, uint32_t elements, uint32_t components);
   void EmitDclInputControlPointCount(uint32_t count);

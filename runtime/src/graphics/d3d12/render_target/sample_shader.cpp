@@ -160,12 +160,12 @@ void SampleShader::PackColor(Register color, ColorTargetFormat format) {
     case ColorTargetFormat::k_8_8_8_8:
       a.EmitMad(color, color, 255.0f, 0.5f);
       a.EmitFtoU(color, color);
-      return JoinFields(color, kBytes);
+      return Numbers::EmitPackComponents(a, color, kBytes);
     case ColorTargetFormat::k_2_10_10_10:
     case ColorTargetFormat::k_2_10_10_10_AS_10_10_10_10:
       a.EmitMad(color, color, {1023.0f, 1023.0f, 1023.0f, 3.0f}, 0.5f);
       a.EmitFtoU(color, color);
-      return JoinFields(color, kTens);
+      return Numbers::EmitPackComponents(a, color, kTens);
     case ColorTargetFormat::k_2_10_10_10_FLOAT:
     case ColorTargetFormat::k_2_10_10_10_FLOAT_AS_16_16_16_16:
       for (uint32_t i = 0; i < kRedGreenBlue; ++i)
@@ -173,7 +173,7 @@ void SampleShader::PackColor(Register color, ColorTargetFormat format) {
       a.EmitMov(Saturate(color.w()), color.w());
       a.EmitMad(color.w(), color.w(), 3.0f, 0.5f);
       a.EmitFtoU(color.w(), color.w());
-      return JoinFields(color, kTens);
+      return Numbers::EmitPackComponents(a, color, kTens);
     case ColorTargetFormat::k_16_16:
     case ColorTargetFormat::k_16_16_FLOAT:
       return a.EmitBfi(color.x(), 16, 16, color.y(), color.x());
@@ -186,29 +186,19 @@ void SampleShader::PackColor(Register color, ColorTargetFormat format) {
   }
 }
 
-void SampleShader::JoinFields(Register fields, const std::array<uint32_t, 4>& bits) {
-  for (uint32_t i = 1, offset = bits[0]; i < 4; offset += bits[i++]) {
-    a.EmitBfi(fields.x(), bits[i], offset, fields[i], fields.x());
-  }
-}
-
 void SampleShader::UnpackColor(Register color, Source words, ColorTargetFormat format) {
   const DxbcScratch t(temps_);
   switch (format) {
     case ColorTargetFormat::k_8_8_8_8:
     case ColorTargetFormat::k_8_8_8_8_GAMMA:
-      a.EmitUBfe(color, kBytes, {0, 8, 16, 24}, words.x());
-      a.EmitUtoF(color, color);
-      a.EmitMul(color, color, 1.0f / 255);
+      Numbers::EmitDecodeUnorm(a, color, words.x(), 8);
       if (format == ColorTargetFormat::k_8_8_8_8) return;
       for (uint32_t i = 0; i < kRedGreenBlue; ++i)
         Numbers::EmitPwlGammaToLinear(a, color[i], color[i], true, t.x(), t.y());
       return;
     case ColorTargetFormat::k_2_10_10_10:
     case ColorTargetFormat::k_2_10_10_10_AS_10_10_10_10:
-      a.EmitUBfe(color, kTens, {0, 10, 20, 30}, words.x());
-      a.EmitUtoF(color, color);
-      return a.EmitMul(color, color, {1.0f / 1023, 1.0f / 1023, 1.0f / 1023, 1.0f / 3});
+      return Numbers::EmitDecodeUnorm(a, color, words.x(), 10);
     case ColorTargetFormat::k_2_10_10_10_FLOAT:
     case ColorTargetFormat::k_2_10_10_10_FLOAT_AS_16_16_16_16:
       a.EmitUBfe(color, kTens, {0, 10, 20, 30}, words.x());

@@ -73,7 +73,6 @@ class SampleShader {
  private:
   void PackColor(Register color, xenos::ColorTargetFormat format);
   // The components become fields of x, the first the lowest.
-  void JoinFields(Register fields, const std::array<uint32_t, 4>& bits);
 
   const uint32_t tile_width_;
   const uint32_t tile_height_;

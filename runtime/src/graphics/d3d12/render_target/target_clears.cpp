@@ -126,16 +126,15 @@ void RenderTargetClears::ClearByDrawing(const D3D12RenderTarget& target, const D
                                         uint64_t value) {
   const RenderTargetKey key = target.key();
   const uint32_t words[kValueWords] = {LowHalf(value), HighHalf(value)};
-  D3D12CommandProcessor& processor = context_.command_processor;
+  CommandRecorder& recorder = context_.recorder();
   targets_.BindForTransfer(target);
-  processor.recorder().ApplyViewport({static_cast<float>(rect.left), static_cast<float>(rect.top),
-                                      static_cast<float>(rect.right - rect.left),
-                                      static_cast<float>(rect.bottom - rect.top), 0, 1});
-  processor.recorder().ApplyScissorRect(rect);
-  processor.recorder().BindInternalGraphicsRootSignature(root_signature_.Get());
+  recorder.ApplyViewport({static_cast<float>(rect.left), static_cast<float>(rect.top),
+                          static_cast<float>(rect.right - rect.left),
+                          static_cast<float>(rect.bottom - rect.top), 0, 1});
+  recorder.ApplyScissorRect(rect);
+  recorder.BindInternalGraphicsRootSignature(root_signature_.Get());
   context_.list().SetGraphicsRoot32BitConstants(0, kValueWords, words, 0);
-  processor.recorder().BindInternalPipeline(
-      pipelines_[key.is_64bpp()][static_cast<uint32_t>(key.msaa)].Get());
+  recorder.BindInternalPipeline(pipelines_[key.is_64bpp()][static_cast<uint32_t>(key.msaa)].Get());
   context_.DrawTriangles(3);
 }
 

@@ -189,14 +189,7 @@ void DxbcShaderTranslator::DeclareVertexShaderInterface(DxbcCodeWriter& a) {
     a.EmitDclInput(dxbc::ControlPointInput(domain.control_points, 0).x());
   }
 
-  for (const dxbc::SignatureElement& element : parts_.outputs) {
-    const Reg output = dxbc::Output(element.register_number).Mask(element.mask);
-    if (element.system_value == SystemValue::kNone) {
-      a.EmitDclOutput(output);
-    } else {
-      a.EmitDclOutputSiv(output, element.system_value);
-    }
-  }
+  a.EmitDclOutputs(parts_.outputs);
 }
 
 void DxbcShaderTranslator::DeclarePixelShaderInterface(DxbcCodeWriter& a) {

@@ -72,20 +72,6 @@ std::array<float, 4> Limits(const std::array<uint32_t, 4>& widths, uint32_t fewe
   return limits;
 }
 
-// One component above the other, from the lowest bit of x on.
-void EmitPackComponents(DxbcCodeWriter& a, const DxbcRegister& element,
-                        const std::array<uint32_t, 4>& widths) {
-  uint32_t bit = widths[0];
-  for (uint32_t i = 1; i < 4 && widths[i]; bit += widths[i++]) {
-    const DxbcRegister word = element[bit / 32];
-    if (bit % 32) {
-      a.EmitBfi(word, widths[i], bit % 32, element[i], word);
-    } else if (bit / 32 != i) {
-      a.EmitMov(word, element[i]);
-    }
-  }
-}
-
 }  // namespace
 
 // Converts the registers in place: whoever goes on has to clear them.

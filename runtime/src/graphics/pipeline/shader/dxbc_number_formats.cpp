@@ -156,4 +156,28 @@ void DxbcShaderTranslator::EmitEncode20e4(DxbcCodeWriter& a, const Reg& target, 
   EmitEncode(a, Float20e4(remap_from_0_to_0_5), target, source, temp, round);
 }
 
+void DxbcShaderTranslator::EmitDecodeUnorm(DxbcCodeWriter& a, const Reg& color,
+                                           const DxbcSrcOperand& word, uint32_t color_bits) {
+  const uint32_t alpha_bits = 32 - 3 * color_bits;
+  const float color_unit = 1.0f / ((1u << color_bits) - 1);
+  const float alpha_unit = 1.0f / ((1u << alpha_bits) - 1);
+  a.EmitUBfe(color, {color_bits, color_bits, color_bits, alpha_bits},
+             {0, color_bits, 2 * color_bits, 3 * color_bits}, word);
+  a.EmitUtoF(color, color);
+  a.EmitMul(color, color, {color_unit, color_unit, color_unit, alpha_unit});
+}
+
+void DxbcShaderTranslator::EmitPackComponents(DxbcCodeWriter& a, const Reg& element,
+                                              const std::array<uint32_t, 4>& widths) {
+  uint32_t bit = widths[0];
+  for (uint32_t i = 1; i < 4 && widths[i]; bit += widths[i++]) {
+    const Reg word = element[bit / 32];
+    if (bit % 32) {
+      a.EmitBfi(word, widths[i], bit % 32, element[i], word);
+    } else if (bit / 32 != i) {
+      a.EmitMov(word, element[i]);
+    }
+  }
+}
+
 }  // namespace zub::graphics

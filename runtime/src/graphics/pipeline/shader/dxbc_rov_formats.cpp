@@ -46,16 +46,6 @@ class Packer {
   uint32_t bit_ = 0;
 };
 
-void EmitDecodeUnorm(DxbcCodeWriter& a, const Reg& color, const Reg& word, uint32_t color_bits) {
-  const uint32_t alpha_bits = 32 - 3 * color_bits;
-  const float color_unit = 1.0f / ((1u << color_bits) - 1);
-  const float alpha_unit = 1.0f / ((1u << alpha_bits) - 1);
-  a.EmitUBfe(color, {color_bits, color_bits, color_bits, alpha_bits},
-             {0, color_bits, 2 * color_bits, 3 * color_bits}, word);
-  a.EmitUtoF(color, color);
-  a.EmitMul(color, color, {color_unit, color_unit, color_unit, alpha_unit});
-}
-
 }  // namespace
 
 // A fixed-point colour has to lie in the format's range. A float may not: nothing clamps the source

@@ -76,6 +76,14 @@ class DxbcShaderTranslator : public ShaderTranslator {
   static void EmitEncode20e4(DxbcCodeWriter& a, const Reg& target, const Reg& source,
                              const Reg& temp, bool round, bool remap_from_0_to_0_5);
 
+  // These two take whole registers.
+  // Three colours of `color_bits` each, and alpha in the rest of the word.
+  static void EmitDecodeUnorm(DxbcCodeWriter& a, const Reg& color, const DxbcSrcOperand& word,
+                              uint32_t color_bits);
+  // One component above the other, from the lowest bit of x on. A width of 0 ends them.
+  static void EmitPackComponents(DxbcCodeWriter& a, const Reg& element,
+                                 const std::array<uint32_t, 4>& widths);
+
  private:
   // Inputs and outputs in the order of their registers, and which of them the code has read.
   struct Interface {
