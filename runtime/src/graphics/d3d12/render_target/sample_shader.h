@@ -72,7 +72,6 @@ class SampleShader {
 
  private:
   void PackColor(Register color, xenos::ColorTargetFormat format);
-  // The components become fields of x, the first the lowest.
 
   const uint32_t tile_width_;
   const uint32_t tile_height_;
