@@ -4,6 +4,7 @@
 #include <SDL3/SDL_init.h>
 
 #include <algorithm>
+#include <bit>
 #include <string>
 
 #include "zub/core/flags.h"
@@ -44,10 +45,11 @@ bool SDLAudioDriver::Initialize(int32_t queued_frames) {
   SDL_SetHintWithPriority(SDL_HINT_TIMER_RESOLUTION, "0", SDL_HINT_OVERRIDE);
   SDL_SetHint(SDL_HINT_AUDIO_CATEGORY, "playback");
   SDL_SetAppMetadataProperty(SDL_PROP_APP_METADATA_NAME_STRING, "quorvyn");
-  // The device takes at most half of what a client may render ahead. Less than 1,024 samples leave
-  // a sound server too little in hand on a busy machine.
-  SDL_SetHint(SDL_HINT_AUDIO_DEVICE_SAMPLE_FRAMES,
-              queued_frames * AudioFrame::kSamples / 2 < 1024 ? "512" : "1024");
+  // The device takes at most half of what a client may render ahead. That is also all that a sound
+  // server has in hand when this process is held up, so it grows with the queue.
+  const uint32_t device_samples =
+      std::min(std::bit_floor<uint32_t>(queued_frames * AudioFrame::kSamples / 2), 2048u);
+  SDL_SetHint(SDL_HINT_AUDIO_DEVICE_SAMPLE_FRAMES, std::to_string(device_samples).c_str());
   if (!subsystem_.emplace(SDL_INIT_AUDIO).is_running()) {
     ZUB_ERROR(Apu, "SDL_InitSubSystem(SDL_INIT_AUDIO) failed: {}", SDL_GetError());
     return false;
