@@ -145,6 +145,10 @@ TEST(PrivateMemory, SurvivesTheHostsLimitOfMappings) {
 
   ExpectAccess(memory + (page - 2) * kPage, PageAccess::kRead);
   ExpectAccess(memory + page * kPage, PageAccess::kReadWrite);
+#ifdef __SANITIZE_ADDRESS__
+  // A release makes the sanitizer map its shadow anew, for which there has to be room.
+  ASSERT_TRUE(HostProtect(memory, kPages * kPage, PageAccess::kReadWrite));
+#endif
   EXPECT_TRUE(HostRelease(memory, 0, DeallocationKind::kRelease));
 }
 
