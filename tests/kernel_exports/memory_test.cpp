@@ -164,6 +164,19 @@ TEST_F(MemoryExports, PhysicalMemory) {
   });
 }
 
+TEST_F(MemoryExports, PhysicalMemoryIsTheSameThroughEachOfItsViews) {
+  guest.Run([&] {
+    const uint32_t block = guest.Call("MmAllocatePhysicalMemory", 0, 0x1000, kReadWrite);
+    const uint32_t physical = guest.Call("MmGetPhysicalAddress", block);
+    for (const uint32_t view : {0xA0000000, 0xC0000000}) {
+      EXPECT_EQ(guest.Call("MmIsAddressValid", view + physical), 1u);
+      EXPECT_EQ(guest.Call("MmIsAddressValid", view + physical - 0x1000), 0u);
+    }
+    guest.Call("MmFreePhysicalMemory", 0, block);
+    EXPECT_EQ(guest.Call("MmIsAddressValid", 0xA0000000 + physical), 0u);
+  });
+}
+
 TEST_F(MemoryExports, BlocksOfTheKernel) {
   guest.Run([&] {
     const uint32_t block = guest.Call("ExAllocatePoolWithTag", 16, 0x41424344);
