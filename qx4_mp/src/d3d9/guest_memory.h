@@ -12,18 +12,30 @@ namespace qx4::d3d9 {
 using zub::graphics::xenos::kPhysicalAddressMask;
 using zub::graphics::xenos::kPhysicalMemorySize;
 
-// Null unless the guest itself may read all of it. 0 is "none" also where page 0 is not protected.
-inline uint8_t* GuestVirtualToHost(uint32_t address, uint64_t size) {
-  if (!address) return nullptr;
-  zub::memory::Memory& memory = *zub::memory::Memory::Active();
-  if (memory.AccessOfRange(address, size) == zub::memory::PageAccess::kNone) return nullptr;
-  return memory.HostAddressOf(address);
-}
-
 // Through the view that is never watched. Null when the range passes the end of memory.
 inline uint8_t* GuestPhysicalToHost(uint32_t address, uint64_t size) {
   if ((address & kPhysicalAddressMask) + size > kPhysicalMemorySize) return nullptr;
   return zub::memory::Memory::Active()->HostAddressOfPhysical(address);
+}
+
+// Null unless all of it is there. 0 is "none" also where page 0 is not protected.
+//
+// Of the views of physical memory, each knows only what was allocated through it.
+inline uint8_t* GuestVirtualToHost(uint32_t address, uint64_t size) {
+  using zub::memory::PageAccess;
+  if (!address) return nullptr;
+  zub::memory::Memory& memory = *zub::memory::Memory::Active();
+  const uint32_t physical = memory.PhysicalAddressOf(address);
+  if (physical == UINT32_MAX) {
+    return memory.AccessOfRange(address, size) == PageAccess::kNone ? nullptr
+                                                                    : memory.HostAddressOf(address);
+  }
+  if (!size || physical + size > kPhysicalMemorySize ||
+      memory.GetPhysicalHeap()->QueryRangeAccess(physical, physical + size - 1) ==
+          PageAccess::kNone) {
+    return nullptr;
+  }
+  return memory.HostAddressOfPhysical(physical);
 }
 
 template <class Record>

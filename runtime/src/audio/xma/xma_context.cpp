@@ -128,7 +128,7 @@ void XmaContext::Step(XmaContextData& data) {
     return;
   }
   const uint32_t capacity = blocks * kXmaBlockBytes;
-  RingBuffer ring(PhysicalBytes(*memory_, data.output_buffer_address, capacity, true), capacity);
+  RingBuffer ring(PhysicalBytes(*memory_, data.output_buffer_address, capacity), capacity);
   if (!ring.buffer()) {
     ZUB_ERROR(Apu, "XmaContext {}: The output buffer at {:08X} cannot be written", id_,
               data.output_buffer_address);

@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <mutex>
 #include <utility>
 #include <vector>
 
@@ -135,6 +136,10 @@ X_STATUS NtAllocateVirtualMemory_entry(MappedPtr<be_u32> base_address,
   uint32_t address = is_fixed ? base & ~(page_size - 1) : 0;
   const uint32_t heap_type = ToHeapAllocation(type);
   const uint32_t heap_protect = ToHeapProtect(protect);
+  // Two threads may commit the same pages: the second goes on, and writes to them, once the first
+  // has cleared them.
+  static std::mutex commit_mutex;
+  const std::lock_guard lock(commit_mutex);
   std::vector<Range> fresh;
   BaseHeap* heap;
   if (type & kMemReset) {

@@ -83,9 +83,8 @@ std::span<const uint32_t> PipelineCache::FindOrBuildGeometryShader(GeometryShade
 }
 
 PipelineCache::Translations PipelineCache::FindTranslations(const Draw& draw) {
-  const ShaderModifications modifications =
-      ComputeShaderModifications(processor_.register_file(), draw, compiler_.own_tools().translator,
-                                 processor_.render_target_cache());
+  const ShaderModifications modifications = ComputeShaderModifications(
+      processor_.register_file(), draw, processor_.render_target_cache());
   return {
       &FindOrAddTranslation(*draw.vertex_shader, modifications.vertex),
       draw.pixel_shader ? &FindOrAddTranslation(*draw.pixel_shader, modifications.pixel) : nullptr};
