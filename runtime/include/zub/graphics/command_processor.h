@@ -154,6 +154,8 @@ class CommandProcessor {
   // The begin or end of an occlusion query; the payload has a word at least. Makes the counts up.
   virtual bool ExecutePacketType3_EVENT_WRITE_ZPD(pm4::Payload payload);
   virtual void RecordTraceInitialState();
+  // Tells whoever keeps a copy of guest memory that a packet has written there.
+  virtual void ReportWrite(uint32_t physical_address, uint32_t size);
 
   // For the back end.
 
