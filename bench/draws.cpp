@@ -134,7 +134,7 @@ BENCHMARK_CAPTURE(Frame, unchanged_bound, Change::kNothing, false)->Apply(FrameS
 BENCHMARK_CAPTURE(Frame, unchanged_bindless, Change::kNothing, true)->Apply(FrameSettings);
 BENCHMARK_CAPTURE(Frame, changing_bound, Change::kEverything, false)->Apply(FrameSettings);
 BENCHMARK_CAPTURE(Frame, changing_bindless, Change::kEverything, true)->Apply(FrameSettings);
-BENCHMARK_CAPTURE(Frame, rewritten_bindless, Change::kEverything, true, false,
+BENCHMARK_CAPTURE(Frame, rewritten_bound, Change::kEverything, false, false,
                   Guest::kRewritesVertices)
     ->Apply(FrameSettings);
 BENCHMARK_CAPTURE(Frame, unchanged_indexed, Change::kNothing, true, true)->Apply(FrameSettings);
