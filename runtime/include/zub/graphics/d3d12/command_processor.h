@@ -90,8 +90,6 @@ class D3D12CommandProcessor final : public CommandProcessor {
   void CheckSubmissionFence(uint64_t await_submission);
   // Ends the open submission. False when the GPU did not get through everything.
   bool AwaitAllSubmissions();
-  // False when that would wait for pipelines.
-  bool CanEndSubmissionImmediately() const;
 
   // After tile mappings were changed on the queue.
   void MarkQueueOperationsPending() { timeline_->MarkQueueOperationsPending(); }
