@@ -159,12 +159,54 @@ TEST_F(BackendTest, AFastResolveNeverHandsOutWhatTheGpuHasNotWritten) {
   EXPECT_EQ(ResolveAndSketch(1, 1), "G");
 }
 
+// Copies that take longer than a few small frames.
+void KeepGpuBusy(GuestScene& scene) {
+  constexpr uint64_t kSize = 128 << 20;
+  constexpr int kCopies = 20;
+  auto& processor = scene.processor();
+  scene.Run([&] {
+    const auto make = [&](D3D12_RESOURCE_STATES state) {
+      return ui::d3d12::util::CreateGpuResource(processor.provider(),
+                                                ui::d3d12::util::BufferDesc(kSize), state);
+    };
+    const auto from = make(D3D12_RESOURCE_STATE_COPY_SOURCE);
+    const auto to = make(D3D12_RESOURCE_STATE_COPY_DEST);
+    processor.BeginSubmission(true);
+    for (int i = 0; i < kCopies; ++i) {
+      processor.recorder().list().CopyBufferRegion(to.Get(), 0, from.Get(), 0, kSize);
+    }
+    processor.ReleaseAfterCurrentSubmission(from.Get());
+    processor.ReleaseAfterCurrentSubmission(to.Get());
+  });
+}
+
+TEST_F(BackendTest, AFastResolveIsTheNewestThatIsThereWithoutWaiting) {
+  Start();
+  SetFlags({{"readback_resolve", "fast"}});
+  const auto show = [&](const GuestScene::Vector& color) {
+    scene().SetColor(color);
+    scene().Fill(0, 0, 1, 1);
+    const std::string seen = ResolveAndSketch(1, 1);
+    scene().Swap();
+    return seen;
+  };
+  const auto await = [&] { scene().Run([&] { scene().processor().AwaitAllSubmissions(); }); };
+  show(GuestScene::kRed);
+  await();
+  KeepGpuBusy(scene());
+  EXPECT_EQ(show(GuestScene::kGreen), "R");
+  EXPECT_NE(show(GuestScene::kBlue), "B");
+  await();
+  EXPECT_EQ(show(GuestScene::kRed), "B");
+}
+
 TEST_F(BackendTest, ReadbackBuffersGoWhenTheyAreOldOrTooMany) {
   auto& processor = Start().processor();
   scene().Run([&] {
     graphics::d3d12::ReadbackCache cache(processor);
-    // A new entry has not been flipped.
-    const auto use = [&](uint32_t place) { return std::exchange(cache.Use(place, 4).current, 1); };
+    const auto use = [&](uint32_t place) {
+      return std::exchange(cache.Use(place, 4).slots[0].submission, 1) != 0;
+    };
     const auto pass_frames = [&](uint32_t count) {
       while (count--) {
         processor.BeginSubmission(true);
