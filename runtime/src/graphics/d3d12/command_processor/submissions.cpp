@@ -93,7 +93,7 @@ bool D3D12CommandProcessor::EndSubmission(bool is_swap) {
 }
 
 bool D3D12CommandProcessor::Submit(Qx4HitchScope& stage) {
-  occlusion_queries_->AbandonActiveQuery();
+  occlusion_queries_->OnSubmissionEnd();
   stage.Next("D3D12.EndSubmission.PipelineCacheEndSubmission");
   pipeline_cache_->EndSubmission();
   stage.Next("D3D12.EndSubmission.SubmitBarriers");
