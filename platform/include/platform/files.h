@@ -92,6 +92,11 @@ LONGLONG _ftelli64(FILE* file);
 int _fileno(FILE* file);
 int _chsize_s(int descriptor, LONGLONG size);  // 0 on success
 
+inline constexpr int _LK_UNLCK = 0;
+inline constexpr int _LK_LOCK = 1;  // waits for others to unlock it
+// That many bytes from the file's position on. 0 on success.
+int _locking(int descriptor, int mode, long size);
+
 namespace platform {
 
 // The user's documents; empty when the host knows no home.

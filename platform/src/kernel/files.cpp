@@ -328,3 +328,11 @@ int _fseeki64(FILE* file, LONGLONG offset, int origin) { return fseeko(file, off
 LONGLONG _ftelli64(FILE* file) { return ftello(file); }
 int _fileno(FILE* file) { return fileno(file); }
 int _chsize_s(int descriptor, LONGLONG size) { return ftruncate(descriptor, size) ? errno : 0; }
+
+int _locking(int descriptor, int mode, long size) {
+  struct flock bytes = {};
+  bytes.l_type = mode == _LK_UNLCK ? F_UNLCK : F_WRLCK;
+  bytes.l_whence = SEEK_CUR;
+  bytes.l_len = size;
+  return fcntl(descriptor, F_OFD_SETLKW, &bytes);
+}

@@ -159,6 +159,17 @@ bool TruncateStdioFile(FILE* file, int64_t length) {
   return position <= length || Seek(file, 0, SEEK_END);
 }
 
+// The first byte stands for the file.
+StdioFileLock::StdioFileLock(FILE* file) : file_(file) {
+  Seek(file_, 0, SEEK_SET);
+  _locking(_fileno(file_), _LK_LOCK, 1);
+}
+
+StdioFileLock::~StdioFileLock() {
+  Seek(file_, 0, SEEK_SET);
+  _locking(_fileno(file_), _LK_UNLCK, 1);
+}
+
 std::optional<std::string> ReadFileStart(const Path& path, uint64_t limit) {
   constexpr uint64_t kStep = 0x10000;
   const auto file = FileHandle::OpenExisting(path, FileAccess::kGenericRead);

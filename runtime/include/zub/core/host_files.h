@@ -28,6 +28,18 @@ bool Seek(FILE* file, int64_t offset, int origin);
 int64_t Tell(FILE* file);
 bool TruncateStdioFile(FILE* file, int64_t length);
 
+// While it lives, others who want one for the same file wait, in other processes too. The file's
+// position is lost.
+class StdioFileLock {
+ public:
+  explicit StdioFileLock(FILE* file);
+  ~StdioFileLock();
+  StdioFileLock(const StdioFileLock&) = delete;
+
+ private:
+  FILE* const file_;
+};
+
 // The file's bytes, as far as they lie below the limit.
 std::optional<std::string> ReadFileStart(const ::std::filesystem::path& path, uint64_t limit);
 
