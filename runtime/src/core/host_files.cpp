@@ -191,7 +191,19 @@ void FlushFolder(const Path& folder) {
   if (handle) handle->Flush();
 }
 
+bool IsWriteProtected(const Path& path) {
+  using enum ::std::filesystem::perms;
+  std::error_code error;
+  const ::std::filesystem::file_status status = ::std::filesystem::status(path, error);
+  if (!::std::filesystem::exists(status)) return false;
+  // The administrator may open any file for writing.
+  const bool is_read_only =
+      (status.permissions() & (owner_write | group_write | others_write)) == none;
+  return is_read_only || !FileHandle::OpenExisting(path, FileAccess::kGenericWrite);
+}
+
 bool ReplaceFile(const Path& path, std::string_view contents) {
+  if (IsWriteProtected(path)) return false;
   // A link keeps pointing to the file that it names.
   std::error_code error;
   const Path linked = ::std::filesystem::canonical(path, error);
@@ -199,6 +211,10 @@ bool ReplaceFile(const Path& path, std::string_view contents) {
   RemoveAbandonedReplacements(target.parent_path());
   const Path replacement = ReplacementOf(target);
   const bool is_written = WriteNewFile(replacement, contents);
+  const ::std::filesystem::file_status old = ::std::filesystem::status(target, error);
+  if (is_written && ::std::filesystem::exists(old)) {
+    ::std::filesystem::permissions(replacement, old.permissions(), error);
+  }
   if (is_written) ::std::filesystem::rename(replacement, target, error);
   if (!is_written || error) {
     ::std::filesystem::remove(replacement, error);

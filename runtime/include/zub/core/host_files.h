@@ -46,8 +46,12 @@ std::optional<std::string> ReadFileStart(const ::std::filesystem::path& path, ui
 // Has the names in the folder reach the disk.
 void FlushFolder(const ::std::filesystem::path& folder);
 
+// Whether there is a file that this user may not or does not want to write.
+bool IsWriteProtected(const ::std::filesystem::path& path);
+
 // Puts `contents` in place of the file in one step: a crash leaves the old file or the new one.
-// What it leaves besides goes when the next file of that folder is replaced.
+// What it leaves besides goes when the next file of that folder is replaced. A protected file
+// stays, and others keep their permissions.
 bool ReplaceFile(const ::std::filesystem::path& path, std::string_view contents);
 
 enum class HostFileKind : uint32_t { kFile, kFolder };
