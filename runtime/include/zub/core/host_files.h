@@ -32,7 +32,7 @@ bool TruncateStdioFile(FILE* file, int64_t length);
 std::optional<std::string> ReadFileStart(const ::std::filesystem::path& path, uint64_t limit);
 
 // Has the names in the folder reach the disk.
-void FlushFolder(const ::std::filesystem::path& folder);
+bool FlushFolder(const ::std::filesystem::path& folder);
 
 // Puts `contents` in place of the file in one step: a crash leaves the old file or the new one.
 // What it leaves besides goes when the next file of that folder is replaced.
@@ -78,6 +78,8 @@ class FileHandle {
                      uint64_t* out_written) = 0;
   virtual bool SetLength(uint64_t length) = 0;
   virtual bool Flush() = 0;
+  // Until the handle goes. False when another handle, maybe of another process, has the lock.
+  virtual bool Lock() = 0;
 
   const ::std::filesystem::path& path() const { return path_; }
 
