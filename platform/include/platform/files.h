@@ -56,6 +56,8 @@ BOOL SetFilePointerEx(HANDLE file, LARGE_INTEGER distance, LARGE_INTEGER* positi
 BOOL SetEndOfFile(HANDLE file);
 BOOL GetFileSizeEx(HANDLE file, LARGE_INTEGER* size);
 BOOL FlushFileBuffers(HANDLE file);  // folders too: their names are safe then
+// Always the whole file, against others who lock it. On a disk without locks it succeeds.
+BOOL LockFile(HANDLE file, DWORD offset_low, DWORD offset_high, DWORD size_low, DWORD size_high);
 
 enum GET_FILEEX_INFO_LEVELS { GetFileExInfoStandard };
 

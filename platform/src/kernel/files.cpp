@@ -4,6 +4,7 @@
 #include <fcntl.h>
 #include <pwd.h>
 #include <strings.h>
+#include <sys/file.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -285,6 +286,14 @@ BOOL GetFileSizeEx(HANDLE handle, LARGE_INTEGER* size) {
 BOOL FlushFileBuffers(HANDLE handle) {
   const FileObject* file = ObjectFromHandle<FileObject>(handle);
   return file && CheckHostCall(fsync(file->descriptor()) == 0);
+}
+
+BOOL LockFile(HANDLE handle, DWORD, DWORD, DWORD, DWORD) {
+  const FileObject* file = ObjectFromHandle<FileObject>(handle);
+  if (!file) return FALSE;
+  const bool is_taken = flock(file->descriptor(), LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK;
+  if (is_taken) SetLastError(ERROR_SHARING_VIOLATION);
+  return !is_taken;
 }
 
 BOOL GetFileAttributesExW(LPCWSTR path, GET_FILEEX_INFO_LEVELS, LPVOID data) {

@@ -87,6 +87,7 @@ class Win32FileHandle final : public FileHandle {
   }
 
   bool Flush() override { return FlushFileBuffers(handle_); }
+  bool Lock() override { return LockFile(handle_, 0, 0, MAXDWORD, MAXDWORD); }
 
  private:
   const HANDLE handle_;
@@ -186,9 +187,9 @@ std::optional<std::string> ReadFileStart(const Path& path, uint64_t limit) {
   return bytes;
 }
 
-void FlushFolder(const Path& folder) {
+bool FlushFolder(const Path& folder) {
   const auto handle = FileHandle::OpenExisting(folder.empty() ? "." : folder, 0);
-  if (handle) handle->Flush();
+  return handle && handle->Flush();
 }
 
 bool IsWriteProtected(const Path& path) {

@@ -44,7 +44,7 @@ class StdioFileLock {
 std::optional<std::string> ReadFileStart(const ::std::filesystem::path& path, uint64_t limit);
 
 // Has the names in the folder reach the disk.
-void FlushFolder(const ::std::filesystem::path& folder);
+bool FlushFolder(const ::std::filesystem::path& folder);
 
 // Whether there is a file that this user may not or does not want to write.
 bool IsWriteProtected(const ::std::filesystem::path& path);
@@ -94,6 +94,8 @@ class FileHandle {
                      uint64_t* out_written) = 0;
   virtual bool SetLength(uint64_t length) = 0;
   virtual bool Flush() = 0;
+  // Until the handle goes. False when another handle, maybe of another process, has the lock.
+  virtual bool Lock() = 0;
 
   const ::std::filesystem::path& path() const { return path_; }
 
