@@ -47,6 +47,8 @@ class SharedMemory {
   bool EnsureRangeUploaded(uint32_t start, uint32_t length);
   // After it has written.
   void RangeWrittenByGpu(uint32_t start, uint32_t length);
+  // Whether a page of the range is newer in the buffer than in guest memory.
+  bool IsWrittenByGpu(uint32_t start, uint32_t length) const;
 
   // Any thread: the CPU has written. Unless `exact`, neighbouring pages become invalid too, which
   // saves their faults. Answers the range that needs no write watch any more.
