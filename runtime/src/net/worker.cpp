@@ -5,10 +5,15 @@
 #include "platform/guest_code.h"
 
 namespace zub::system {
+namespace {
+
+constexpr size_t kMostJobs = 256;
+
+}  // namespace
 
 bool Worker::Post(std::function<void()> job) {
   const std::lock_guard lock(mutex_);
-  if (is_stopped_) return false;
+  if (is_stopped_ || jobs_.size() == kMostJobs) return false;
   if (!thread_) thread_ = thread::Thread::Create({}, [this] { Run(); });
   if (!thread_) return false;
   jobs_.push_back(std::move(job));
@@ -31,6 +36,7 @@ void Worker::Stop(int64_t grace_millis) {
 
 void Worker::Run() {
   thread::NameCurrentHostThread(name_);
+  thread_id_ = thread::CurrentHostThreadId();
   while (!platform::IsEnding()) {
     std::unique_lock lock(mutex_);
     if (jobs_.empty()) {
