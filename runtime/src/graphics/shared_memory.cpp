@@ -229,6 +229,10 @@ void SharedMemory::MarkGroupsDirty(PageRange pages) {
   }
 }
 
+bool SharedMemory::IsWrittenByGpu(uint32_t start, uint32_t length) const {
+  return !gpu_written_pages_.AllAre(PagesOf(start, length), false);
+}
+
 void SharedMemory::InvalidateAllPages() {
   const GlobalLock lock = AcquireGlobalMutex();
   valid_pages_.Assign(AllPages(), false);
