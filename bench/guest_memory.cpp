@@ -112,7 +112,7 @@ void ArmWatchesOfBlock(benchmark::State& state) {
     state.SetIterationTime(
         SecondsOf([&] { GuestMemory().WatchPhysicalRange(physical, kBlock, true, false); }));
     GuestMemory().TriggerPhysicalWriteCallbacks(zub::AcquireGlobalMutex(), address, kBlock, true,
-                                                true, true);
+                                                true);
     GuestMemory().FillGuest(address, kBlock, 1);
   }
 }

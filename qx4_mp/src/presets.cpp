@@ -1,5 +1,5 @@
-// The settings that the title is made to run with. They are written once at start-up, after the
-// configuration was read, and so replace the user's.
+// The settings that the title is made to run with. They are set once at start-up, after the
+// configuration was read, and replace the user's for this run.
 
 #include <algorithm>
 #include <string>
@@ -8,6 +8,7 @@
 #include "platform/process.h"
 #include "platform/threads.h"
 #include "qx4_mp_app.h"
+#include "zub/core/config_file.h"
 #include "zub/core/flags.h"
 #include "zub/core/log.h"
 
@@ -66,20 +67,20 @@ bool IsAnyNonDefault(std::initializer_list<const char*> flags) {
 }  // namespace
 
 void Qx4MpApp::SetQx4ConfigFlag(std::string_view name, std::string_view value) {
-  if (!zub::cvar::SetFlagByName(name, value)) {
+  if (!zub::cvar::SetFlagForThisRun(name, value)) {
     ZUB_WARN(Core, "QX4: failed to set config flag '{}'", name);
   }
 }
 
 void Qx4MpApp::SetQx4InputFlag(std::string_view name, std::string_view value) {
-  if (!zub::cvar::SetFlagByName(name, value)) {
+  if (!zub::cvar::SetFlagForThisRun(name, value)) {
     ZUB_WARN(Core, "QX4: failed to set input flag '{}'", name);
   }
 }
 
 void Qx4MpApp::MirrorGammaRenderTargetFlag() {
   const bool as_unorm16 = FLAGS(qx4_gamma_render_target_as_unorm16);
-  if (zub::cvar::SetFlagByName("gamma_render_target_as_unorm16", as_unorm16 ? "true" : "false")) {
+  if (zub::cvar::SetFlagForThisRun("gamma_render_target_as_unorm16", as_unorm16 ? "true" : "false")) {
     ZUB_INFO(Core, "QX4: gamma render targets use {}", as_unorm16 ? "UNORM16" : "sRGB");
   } else {
     ZUB_WARN(Core, "QX4: failed to set gamma_render_target_as_unorm16");

@@ -1,3 +1,4 @@
+#include <SDL3/SDL_hints.h>
 #include <gmock/gmock.h>
 
 #include <chrono>
@@ -117,6 +118,13 @@ TEST_F(Output, WithoutADeviceClientsKeepTheirPace) {
   EXPECT_EQ(Register(), 0u);
   EXPECT_THAT(log.Take(), testing::Contains(HasSubstr("SDL_INIT_AUDIO) failed")).Times(1));
   console.reset();
+}
+
+TEST_F(Output, ADeviceThatComesLaterIsHeard) {
+  Start("none");
+  SDL_SetHintWithPriority(SDL_HINT_AUDIO_DRIVER, "disk", SDL_HINT_OVERRIDE);
+  AwaitFrames(400);
+  EXPECT_THAT(Recording(), testing::SizeIs(testing::Gt(AudioFrame::kSamples)));
 }
 
 TEST_F(Output, EightClientsHaveRoom) {

@@ -141,6 +141,16 @@ TEST_F(Xma, AFullRingWaitsAndAResetForgetsTheStream) {
   EXPECT_EQ(voice.DecodeAll(), Decode(packets, {.channels = 2}));
 }
 
+TEST_F(Xma, AKickWithoutInputLeavesAnEmptyRingEmpty) {
+  XmaVoice voice(*this, {});
+  voice.Give(0, Pack(MakeFrames(kMono, 2)).packets);
+  ASSERT_FALSE(voice.DecodeAll().empty());
+  voice.Call("XMASetOutputBufferReadOffset", voice.Call("XMAGetOutputBufferWriteOffset"));
+  voice.Call("XMASetOutputBufferValid");
+  voice.Call("XMAEnableContext");
+  EXPECT_EQ(voice.Call("XMAIsOutputBufferValid"), 1u);
+}
+
 TEST_F(Xma, AFrameWithBitsToSpareIsHeardAllTheSame) {
   std::vector<Bits> frames = MakeFrames(kMono, 3);
   const Samples expected = Decode(Pack(frames).packets);

@@ -226,8 +226,18 @@ TEST(ConfigFile, ReadsBackWhatItWrote) {
   SaveConfig("new/folder/config.toml");
   const std::string all = GenerateConfigText();
   ResetAllFlags();
-  LoadConfig("new/folder/config.toml");
+  EXPECT_TRUE(LoadConfig("new/folder/config.toml"));
   EXPECT_EQ(GenerateConfigText(), all);
+}
+
+TEST(ConfigFile, KeepsTheUsersValuesUnderTheTitles) {
+  FLAGS(t_int) = 7;
+  for (const char* value : {"8", "9"}) EXPECT_TRUE(SetFlagForThisRun("t_int", value));
+  EXPECT_FALSE(SetFlagForThisRun("t_ranged", "5000"));
+  EXPECT_EQ(FLAGS(t_int), 9);
+  EXPECT_THAT(GenerateConfigText(), HasSubstr("\nt_int = 7\n"));
+  SetFlagByName("t_int", "9");
+  EXPECT_THAT(GenerateConfigText(), HasSubstr("\nt_int = 9\n"));
 }
 
 TEST(ConfigFile, OneBadLineDoesNotTakeTheOthersWithIt) {
@@ -256,7 +266,7 @@ TEST(ConfigFile, SavingLosesNothingOfTheUsers) {
   const std::string broken = "t_int = 5\nt_text = \"no end\n";
   WriteText("config.toml", broken);
   CaptureStderr();
-  LoadConfig("config.toml");
+  EXPECT_FALSE(LoadConfig("config.toml"));
   const std::string output = GetCapturedStderr();
   EXPECT_THAT(output, HasSubstr("[error] [core] Failed to parse config config.toml: "));
   EXPECT_EQ(std::count(output.begin(), output.end(), '\n'), 1) << output;
@@ -264,6 +274,11 @@ TEST(ConfigFile, SavingLosesNothingOfTheUsers) {
   SaveConfig("config.toml");
   EXPECT_EQ(ReadText("config.toml.broken"), broken);
   EXPECT_THAT(ReadText("config.toml"), HasSubstr("t_int = -5\n"));
+
+  std::filesystem::permissions("config.toml", std::filesystem::perms::owner_read);
+  CaptureStderr();
+  SaveConfig("config.toml");
+  EXPECT_EQ(GetCapturedStderr(), "[error] [core] SaveConfig: failed to open config.toml\n");
 
   WriteText("file", "not a folder");
   CaptureStderr();

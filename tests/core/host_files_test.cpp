@@ -143,6 +143,15 @@ TEST(HostFiles, ReplacesWholeFilesOrNone) {
   EXPECT_EQ(ListHostFolder(".").size(), 2u);
   EXPECT_FALSE(ReplaceFile("missing/file", "x"));
 
+  using enum std::filesystem::perms;
+  std::filesystem::permissions("file", owner_read | owner_write);
+  EXPECT_TRUE(ReplaceFile("link", "new text"));
+  EXPECT_EQ(std::filesystem::status("file").permissions(), owner_read | owner_write);
+  std::filesystem::permissions("file", owner_read);
+  EXPECT_FALSE(ReplaceFile("file", "newer"));
+  EXPECT_EQ(ReadText("file"), "new text");
+  std::filesystem::permissions("file", owner_read | owner_write);
+
   // As on a full disk.
   signal(SIGXFSZ, SIG_IGN);
   const rlimit limit{3, RLIM_INFINITY};

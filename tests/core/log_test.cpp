@@ -46,7 +46,8 @@ TEST(Log, WarningsBeforeTheSetUpReachTheErrorStream) {
   ZUB_ERROR(Core, "in both");
   EXPECT_EQ(testing::internal::GetCapturedStderr(), "[error] [core] in both\n");
   EXPECT_THAT(ReadText("logs/app_001.log"),
-              testing::ContainsRegex("\\[warning\\] \\[core\\] \\[t[0-9]+\\] in the file"));
+              testing::ContainsRegex("\\[info\\] \\[core\\] \\[t[0-9]+\\] quiet\n"
+                                     ".*watch out 7\n.*\\[warning\\] .* in the file"));
 }
 
 TEST(Log, TheConsoleAndThePatternsCanBeChangedLater) {

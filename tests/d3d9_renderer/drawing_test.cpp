@@ -106,6 +106,15 @@ TEST_P(Drawing, LiteralsComeBeforeBindingsAndBindingsBeforeTheDevicesCopy) {
   EXPECT_EQ(DrawnColor(), 0x0000FFu);
 }
 
+// What runs a command buffer may be given something else.
+TEST_P(Drawing, ADeviceIsKnownByItsDraws) {
+  EXPECT_FALSE(d3d9::ConstantBindingStore::IsKnownDevice(device.address));
+  Draw();
+  EXPECT_TRUE(d3d9::ConstantBindingStore::IsKnownDevice(device.address));
+  EXPECT_FALSE(d3d9::ConstantBindingStore::IsKnownDevice(target.address));
+  EXPECT_FALSE(d3d9::ConstantBindingStore::IsKnownDevice(0));
+}
+
 TEST_P(Drawing, TheViewportComesBackAfterATargetIsBound) {
   device->x_scale = device->x_offset = kSize / 4;
   SetColor(kRed);
@@ -116,6 +125,30 @@ TEST_P(Drawing, TheViewportComesBackAfterATargetIsBound) {
   const BackBuffer picture = Swap();
   EXPECT_EQ(picture.At(30, 30), 0x00FF00u);
   EXPECT_EQ(picture.At(34, 30), 0u);
+}
+
+TEST_P(Drawing, AClearReachesAllOfTheTarget) {
+  device->x_scale = device->x_offset = kSize / 4;
+  SetColor(kRed);
+  Draw();
+  Clear(kGreen);
+  Draw();
+  const BackBuffer picture = Swap();
+  EXPECT_EQ(picture.At(30, 30), 0xFF0000u);
+  EXPECT_EQ(picture.At(34, 30), 0x00FF00u);
+}
+
+// The library may have allocated its objects through one view, and name them through another.
+TEST_P(Drawing, ObjectsAreFoundThroughEveryViewOfPhysicalMemory) {
+  constexpr uint32_t kOtherView = 0xA0000000;
+  auto& bindings = d3d9::ConstantBindingStore::Find(kOtherView + device.physical);
+  const auto bound = Make<d3d9::GuestVector>();
+  *bound = {0, 0, 1, 1};
+  bindings.RecordBinding(kPixelStage, kColorConstant, 1, kOtherView + bound.physical);
+  device->index_buffer = kOtherView + index_buffer.physical;
+  device->vertex_declaration = kOtherView + declaration.physical;
+  renderer.DrawIndexed(kOtherView + device.physical, kTriangles, 0, 0, 6);
+  EXPECT_EQ(Swap().At(30, 30), 0x0000FFu);
 }
 
 TEST_P(Drawing, ShadersGetTheRenderersConstants) {
@@ -253,32 +286,40 @@ TEST_P(Drawing, WildObjectsDropTheDraw) {
 
 using Cache = SceneFixture;
 
-TEST_F(Cache, ADamagedImageLeavesNoDeviceAndMayBeTriedAgain) {
+TEST_F(Cache, WithADamagedImageNoDeviceIsEverMade) {
   cache.compressed[0] ^= 1;
   EXPECT_FALSE(Start());
-  EXPECT_EQ(Count("SM3 cache decompression failed"), 1u);
   Draw();
   cache.compressed[0] ^= 1;
-  EXPECT_TRUE(Start());
+  EXPECT_FALSE(renderer.EnsureDevice());
+  EXPECT_EQ(Count("SM3 cache decompression failed"), 1u);
+  EXPECT_EQ(Count("device created"), 0u);
 }
 
-TEST_F(Cache, ADamagedEntryDropsItsDraws) {
-  using Entry = d3d9::ShaderCacheEntry;
-  const std::function<void(Entry&)> damages[] = {
-      [](Entry& entry) { entry.offset = 0xFFFFFFFC; }, [](Entry& entry) { entry.size -= 4; },
-      [](Entry& entry) { entry.size = 2; }, [](Entry& entry) { entry.remap_start = 0xFFFFFFFF; },
-      [](Entry& entry) { entry.flags ^= Entry::kPixelShader; }};
+struct Damage {
+  const char* name;
+  void (*apply)(d3d9::ShaderCacheEntry& entry);
+};
+void PrintTo(const Damage& damage, std::ostream* out) { *out << damage.name; }
+
+class DamagedEntry : public SceneFixture, public testing::WithParamInterface<Damage> {};
+
+INSTANTIATE_TEST_SUITE_P(
+    , DamagedEntry,
+    testing::Values(
+        Damage{"Offset", [](auto& entry) { entry.offset = 0xFFFFFFFC; }},
+        Damage{"NoEnd", [](auto& entry) { entry.size -= 4; }},
+        Damage{"NoToken", [](auto& entry) { entry.size = 2; }},
+        Damage{"Remap", [](auto& entry) { entry.remap_start = 0xFFFFFFFF; }},
+        Damage{"Stage", [](auto& entry) { entry.flags ^= d3d9::ShaderCacheEntry::kPixelShader; }}),
+    testing::PrintToStringParamName());
+
+TEST_P(DamagedEntry, DropsItsDrawsAndIsReadOnce) {
   ASSERT_TRUE(Start());
   SetColor(kRed);
-  const std::vector<Entry> sound = cache.index;
-  for (const auto& damage : damages) {
-    std::ranges::for_each(cache.index, damage);
-    for (int frame = 0; frame < 2; ++frame) EXPECT_EQ(DrawnColor(), 0u);
-    std::ranges::copy(sound, cache.index.begin());
-  }
-  EXPECT_EQ(Count("is damaged"), 2u);
-  EXPECT_EQ(Count("CreateVertexShader failed"), 1u);
-  EXPECT_EQ(DrawnColor(), 0xFF0000u);
+  std::ranges::for_each(cache.index, GetParam().apply);
+  for (int frame = 0; frame < 2; ++frame) EXPECT_EQ(DrawnColor(), 0u);
+  EXPECT_EQ(Count("is damaged") + Count("Shader failed for"), 2u);
 }
 
 struct ReadableZeroPage {

@@ -150,7 +150,7 @@ TEST_F(GeometryTest, RewrittenVerticesAreUploadedInTheNextFrame) {
     return tracker.GetVertexBuffer({kMemory, 400}, 0, layout, needed);
   };
   EXPECT_EQ(get(10).vertex_count, 10u);
-  EXPECT_EQ(get(1000).vertex_count, 100u);
+  EXPECT_EQ(get(11).vertex_count, 100u) << "all that the stream holds";
   EXPECT_EQ(get(10).vertex_count, 100u);
   tracker.AdvanceFrame();
   get(0);
@@ -166,6 +166,16 @@ TEST_F(GeometryTest, RewrittenVerticesAreUploadedInTheNextFrame) {
     EXPECT_EQ(Contents<float>(get(1).buffer, 100).back(), value);
   }
   EXPECT_EQ(tracker.TakeProfile().vertex_buffers.dynamic_fills, 2u);
+}
+
+TEST_F(GeometryTest, VerticesMayReachBeyondTheirStride) {
+  const VertexLayout& layout = *tracker.GetVertexLayout(Declare({{0, 0, k_32_32_FLOAT}}), {4});
+  for (const float value : {5.0f, 6.0f}) {
+    Write(kMemory + 8, std::array<be_f32, 1>{value});
+    tracker.AdvanceFrame();
+    const auto buffer = tracker.GetVertexBuffer({kMemory, 8}, 0, layout, 0).buffer;
+    EXPECT_EQ(Contents<float>(buffer, 4).back(), value);
+  }
 }
 
 TEST_F(GeometryTest, IndicesAreSwappedAndTheirLargestIsKnown) {
@@ -208,7 +218,9 @@ TEST_F(GeometryTest, WildAddressesAndSizesAreRefusedWithAMessage) {
   EXPECT_FALSE(tracker.GetRenderTargetSurface(kUnallocated + 8, 0));
   EXPECT_EQ(log.Count("outside guest memory"), 8u);
   EXPECT_FALSE(tracker.GetShaderVertexLayout(kUnallocated, 0, 0, {4}));
-  EXPECT_TRUE(tracker.GetVertexBuffer({0x1FFFFFF0, 32}, 0, layout, 4).buffer);
+  for (const uint32_t count : {2, 4}) {
+    EXPECT_EQ(tracker.GetVertexBuffer({0x1FFFFFF0, 32}, 0, layout, count).vertex_count, count);
+  }
 }
 
 }  // namespace

@@ -141,6 +141,41 @@ TEST_F(TargetsTest, AResolveIsServedOnlyInItsOwnSize) {
   EXPECT_EQ(tracker.GetTexture(DescOf({.width = 16}), 0), resolved);
 }
 
+TEST_F(TargetsTest, AResolveIsServedUntilItsMemoryIsAnotherTextures) {
+  const Texture texture{.width = 40, .height = 36};
+  const auto is_served = [&](const Texture& bound) {
+    tracker.AdvanceFrame();
+    return tracker.GetTexture(DescOf(bound), 0) == tracker.FindResolvedTexture(bound.base);
+  };
+  const auto resolve = [&] { tracker.ResolveColor(DescOf(texture), {}, false); };
+  resolve();
+  EXPECT_TRUE(is_served(texture));
+  EXPECT_FALSE(is_served({.format = k_DXT1, .width = 40, .height = 36}));
+  EXPECT_TRUE(is_served({.format = k_8_8_8_8_A, .width = 40, .height = 36}));
+
+  // What the guest has written before belongs to the texture that was there before.
+  Write(texture.base, std::array{1});
+  resolve();
+  EXPECT_TRUE(is_served(texture));
+  Write(texture.base + 0x10000, std::array{1});
+  EXPECT_TRUE(is_served(texture));
+  Write(texture.base + 0x1000, std::array{1});
+  EXPECT_FALSE(is_served(texture));
+  resolve();
+  EXPECT_TRUE(is_served(texture));
+  tracker.InvalidateRange(texture.base, 4);
+  EXPECT_FALSE(is_served(texture));
+}
+
+TEST_F(TargetsTest, AWrittenBackResolveShowsInAnotherSizeToo) {
+  const Texture texture{.width = 32, .height = 32}, part{.width = 32, .height = 16};
+  EXPECT_THAT(Reds(part), testing::Each(0));
+  Draw(0xFFFF0000, 0xFFFF0000);
+  tracker.ResolveColor(DescOf(texture), {}, true);
+  EXPECT_THAT(Reds(part), testing::Each(1));
+  EXPECT_EQ(tracker.GetTexture(DescOf(texture), 0), tracker.FindResolvedTexture(texture.base));
+}
+
 TEST_F(TargetsTest, TheGuestReadsAWrittenBackResolve) {
   Draw(0x80102030, 0x01020304);
   Texture texture{.width = 40, .height = 36};

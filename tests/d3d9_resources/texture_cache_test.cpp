@@ -1,4 +1,6 @@
 // When textures are decoded again, and when they are not.
+#include <fstream>
+
 #include "tracker_test.h"
 
 namespace qx4::d3d9 {
@@ -179,6 +181,30 @@ TEST_F(TextureCacheTest, WhatWasNotUsedFor600FramesGoes) {
   AdvanceFrames(1);
   EXPECT_EQ(Statistic("cache frame", "textures="), 1u);
   EXPECT_EQ(Statistic("cache frame", "ib="), 0u);
+}
+
+TEST_F(TextureCacheTest, ScatteredWritesLeaveTheHostItsMappings) {
+  constexpr uint32_t kTextureSize = 8 << 20;
+  const auto count_mappings = [] {
+    std::ifstream maps("/proc/self/maps");
+    return std::count(std::istreambuf_iterator<char>(maps), {}, '\n');
+  };
+  AdvanceFrames(32);
+  const auto before = count_mappings();
+  for (const bool textures_are_there : {false, true}) {
+    for (uint32_t offset = 0; textures_are_there && offset < 32 << 20; offset += kTextureSize) {
+      Bind({.width = 2048, .height = 1024, .base = kMemory + offset});
+    }
+    for (uint32_t offset = 0; offset < 32 << 20; offset += 0x2000) {
+      Write(kMemory + offset, std::array{kRedTexel});
+    }
+    EXPECT_LT(count_mappings(), before + 4000);
+    tracker.AdvanceFrame();
+  }
+  EXPECT_EQ(FirstTexel(texture), kRed);
+  Paint(kMemory, kGreenTexel);
+  tracker.AdvanceFrame();
+  EXPECT_EQ(FirstTexel(texture), kGreen);
 }
 
 TEST_F(TextureCacheTest, TheMirrorFillsWithWhatTheGuestHasCommitted) {

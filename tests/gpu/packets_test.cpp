@@ -93,6 +93,28 @@ TEST_F(PacketTest, WritesReachWhoeverWatchesTheMemory) {
   EXPECT_THAT(mirror.TakeUploads(), ElementsAre(PageRange{kData / 0x1000 + 1, 1}));
 }
 
+TEST_F(PacketTest, TheGuestsPageProtectionDoesNotBindTheGpu) {
+  constexpr uint32_t kNoAccess = 1, kReadOnly = 2, kReadWrite = 4;
+  const uint32_t address =
+      kernel.CallHere("MmAllocatePhysicalMemoryEx", 0, 0x1000, kReadWrite, 0, 0xFFFFFFFF, 0);
+  const uint32_t data = kernel.CallHere("MmGetPhysicalAddress", address);
+  for (const uint32_t protect : {kReadOnly, kNoAccess}) {
+    kernel.CallHere("MmSetAddressProtect", address, 0x1000, protect);
+    Execute(Operation(PM4_MEM_WRITE, {data | kBigEndian, protect}) +
+            Operation(PM4_COND_WRITE, {0x13, data | kBigEndian, protect, ~0u, kA, protect}));
+    EXPECT_EQ(Word(data), protect);
+    EXPECT_EQ(Register(kA), protect);
+  }
+}
+
+// It may be for the second word that the guest waits.
+TEST_F(PacketTest, WritesDoNotWaitForAGuestWithItsInterruptsDisabled) {
+  const GlobalLock interrupts_disabled = AcquireGlobalMutex();
+  Submit(Operation(PM4_MEM_WRITE, {kData | kBigEndian, 1, 2}) +
+         Operation(PM4_EVENT_WRITE_SHD, {0, (kData + 8) | kBigEndian, 3}));
+  EXPECT_TRUE(Eventually([this] { return Word(kData + 8) == 3; }));
+}
+
 TEST_F(PacketTest, ConditionalWritesCompareUnsignedUnderTheMask) {
   // For a value below, at and above the reference.
   const char* const kOutcomes[] = {"---", "w--", "ww-", "-w-", "w-w", "-ww", "--w", "www"};

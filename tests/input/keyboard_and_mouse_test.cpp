@@ -5,6 +5,7 @@
 #include "console_with_input.h"
 #include "mnk/menu_layout.h"
 #include "platform/virtual_keys.h"
+#include "platform/xinput.h"
 #include "set_flag.h"
 #include "virtual_pad.h"
 #include "zub/input/mnk/title_bridge.h"
@@ -51,9 +52,14 @@ class KeyboardAndMouse : public testing::Test, protected test::ConsoleWithInput 
     host_window().Send({.kind = Kind::kRawMouseMoved, .x = x, .y = y});
   }
 
-  X_INPUT_GAMEPAD Poll() {
+  X_INPUT_GAMEPAD PollAlone() {
     EXPECT_EQ(kernel.CallHere("XamInputGetState", 0, 0, state_), 0u);
     return state_->gamepad;
+  }
+  X_INPUT_GAMEPAD Poll() {
+    const X_INPUT_GAMEPAD pad = PollAlone();
+    app_context.RunPendingUIFunctions(false);
+    return pad;
   }
   // A sign for each poll: the direction of the d-pad, A, or a dot.
   std::string Polls(size_t count) {
@@ -69,6 +75,7 @@ class KeyboardAndMouse : public testing::Test, protected test::ConsoleWithInput 
     return *record;
   }
   bool IsCaptured() {
+    app_context.RunPendingUIFunctions(false);
     EXPECT_EQ(host_window().cursor_confined, host_window().mouse_captured);
     EXPECT_NE(host_window().cursor_shown, host_window().mouse_captured);
     return host_window().mouse_captured;
@@ -241,11 +248,46 @@ TEST_F(KeyboardAndMouse, TheKeyboardIsOneWithoutThePadAndOnlyForItsUser) {
 
 TEST_F(KeyboardAndMouse, OnlyTheUIThreadCallsTheWindow) {
   Click(kRight);
-  std::jthread([&] { Poll(); }).join();
-  EXPECT_FALSE(IsCaptured());
-  app_context.RunPendingUIFunctions(false);
+  std::jthread([&] { PollAlone(); }).join();
+  EXPECT_FALSE(host_window().mouse_captured);
   EXPECT_TRUE(IsCaptured());
   EXPECT_THAT(host_window().cursor_moved_to.value(), FieldsAre(640, 360));
+}
+
+TEST_F(KeyboardAndMouse, WaitsForAPointerThatAnotherProgramHolds) {
+  Click(kRight);
+  ASSERT_TRUE(IsCaptured());
+  host_window().Send(Kind::kFocusLost);
+  ASSERT_FALSE(IsCaptured());
+  host_window().pointer_is_taken = true;
+  host_window().Send(Kind::kFocusGained);
+  EXPECT_FALSE(IsCapturedAfterPoll());
+  RawMove(300, 0);
+  EXPECT_FALSE(ConsumeNativeMouseLookDelta(nullptr, nullptr));
+  host_window().pointer_is_taken = false;
+  EXPECT_TRUE(IsCapturedAfterPoll());
+}
+
+TEST_F(KeyboardAndMouse, AWindowThatComesUpWithoutTheFocusLeavesThePointerAlone) {
+  host_window().Send(Kind::kFocusLost);
+  const auto started = InputSystem::Create(false);
+  started->AttachWindow(window.get());
+  SetKeyCatchers(0, 0);
+  X_INPUT_STATE state;
+  ASSERT_EQ(started->GetState(0, &state), X_ERROR_SUCCESS);
+  EXPECT_FALSE(IsCaptured());
+}
+
+TEST_F(KeyboardAndMouse, WhatIsTypedIntoTheTitlesChatLeavesTheMouseAlone) {
+  Set({{"keybind_lstick_press", "Shift"}});
+  SetKeyCatchers(0, 0x20);
+  Down(VK_SHIFT);
+  Down('W', u'W');
+  Click(kRight);
+  EXPECT_FALSE(IsCapturedAfterPoll());
+  EXPECT_EQ(Poll().thumb_ly, 0);
+  SetKeyCatchers(0, 0);
+  EXPECT_TRUE(IsCapturedAfterPoll());
 }
 
 TEST_F(KeyboardAndMouse, MotionTurnsTheViewInThreeWays) {
@@ -290,6 +332,12 @@ TEST_F(KeyboardAndMouse, TheTitleLearnsWhereTheMousePoints) {
   EXPECT_FALSE(published());
   MoveTo(720, 135);
   EXPECT_EQ(published(), std::pair(320.0f, 0.0f));
+
+  // In a narrower picture, which has the window to itself.
+  Set({{"video_mode_width", "1024"}, {"video_mode_height", "768"}});
+  EXPECT_EQ(published(), std::pair(320.0f, 60.0f));
+  cvar::ResetFlag("video_mode_width");
+  cvar::ResetFlag("video_mode_height");
 
   Set({{"mnk_menu_virtual_cursor", "true"}, {"mnk_menu_virtual_cursor_sensitivity", "2"}});
   RawMove(180, -50);
@@ -344,6 +392,28 @@ TEST_F(KeyboardAndMouse, SteeringWalksToTheItemUnderThePointer) {
   EXPECT_EQ(Polls(9), "v.vvv.AAA");
   MoveTo(922, 432);
   EXPECT_EQ(Polls(7), "..>>>..");
+}
+
+TEST_F(KeyboardAndMouse, SteeringEndsUnderThePointerWhateverThatHasPassed) {
+  Set({{"mnk_menu_direct_hover", "false"}, {"mnk_menu_transition_cooldown_frames", "0"}});
+  int selected = 0;
+  uint16_t last_buttons = 0;
+  const auto poll = [&](int count) {
+    while (count--) {
+      const uint16_t buttons = Poll().buttons;
+      const uint16_t pressed = buttons & ~last_buttons;
+      selected += (pressed == XINPUT_GAMEPAD_DPAD_DOWN) - (pressed == XINPUT_GAMEPAD_DPAD_UP);
+      last_buttons = buttons;
+    }
+  };
+  for (const int polls_on_each_row : {1, 2, 3, 4, 5}) {
+    for (const int row : {5, 1, 2, 6, 3, 4, 0, 3}) {
+      MoveToRow(row);
+      poll(polls_on_each_row);
+    }
+    poll(30);
+    EXPECT_EQ(selected, 3) << polls_on_each_row;
+  }
 }
 
 TEST_F(KeyboardAndMouse, MotionAloneStepsWhereTheSettingsSaySo) {

@@ -8,6 +8,7 @@
 #include "set_flag.h"
 #include "text_files.h"
 #include "virtual_pad.h"
+#include "zub/core/log_config.h"
 
 namespace zub::input {
 namespace {
@@ -66,6 +67,21 @@ TEST_P(Pads, TellTheirStateAndRumble) {
   EXPECT_EQ(console->kernel.CallHere("XamInputSetState", 1, 0, vibration), 0u);
   EXPECT_EQ(pad.rumble, 0x1234ABCDu);
   EXPECT_EQ(first.rumble, 0u);
+  console.reset();
+  EXPECT_EQ(pad.rumble, 0u);
+}
+
+TEST_P(Pads, StopShakingWhenTheProcessIsLeft) {
+  const auto leave = [&] {
+    VirtualPad pad;
+    ASSERT_TRUE(IsConnected(0));
+    const auto vibration = console->kernel.New<X_INPUT_VIBRATION>();
+    *vibration = {1, 1};
+    console->kernel.CallHere("XamInputSetState", 0, 0, vibration);
+    pad.reports_rumble = true;
+    LeaveProcess(0);
+  };
+  EXPECT_EXIT(leave(), testing::ExitedWithCode(0), "rumble 0\n");
 }
 
 TEST(PadMappings, ComeFromTheUsersFile) {
@@ -108,6 +124,16 @@ TEST_P(Pads, FourAreUsersAndKeepTheirPlaces) {
     std::this_thread::sleep_for(std::chrono::milliseconds(1120));
   }
   EXPECT_TRUE(IsConnected(1));
+}
+
+TEST_P(Pads, AFifthGetsTheNextFreePlace) {
+  std::optional<VirtualPad> pads[5];
+  for (auto& pad : pads) pad.emplace();
+  ASSERT_TRUE(IsConnected(3));
+  pads[1].reset();
+  ASSERT_TRUE(IsConnected(1));
+  pads[4]->Press(SDL_GAMEPAD_BUTTON_NORTH);
+  EXPECT_EQ(State(1).gamepad.buttons, 0x8000);
 }
 
 TEST_P(Pads, AreIdleWhileTheHostHasTheInput) {

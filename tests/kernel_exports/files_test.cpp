@@ -140,6 +140,17 @@ TEST_F(FileExports, ScatteredPages) {
     EXPECT_EQ(status_block->information, 0x1800u);
     EXPECT_EQ(buffer.get()[0x1000], 'a');
     EXPECT_EQ(buffer.get()[0], 'b');
+
+    // Past the end, also where that is the end of a page.
+    WriteText("disk/page", contents.substr(0, 0x1000));
+    ASSERT_EQ(Open("game:\\page", kRead, kOpen), X_STATUS_SUCCESS);
+    const auto read = [&](uint64_t offset) {
+      return guest.Call("NtReadFileScatter", *handle, 0, 0, 0, status_block, segments, 0x1800,
+                        Offset(offset));
+    };
+    EXPECT_EQ(read(0), X_STATUS_SUCCESS);
+    EXPECT_EQ(status_block->information, 0x1000u);
+    EXPECT_EQ(read(0x1000), X_STATUS_END_OF_FILE);
   });
 }
 
@@ -286,7 +297,8 @@ TEST_F(FileExports, VolumesAndLinks) {
     EXPECT_EQ(std::string(guest.At<char>(target->buffer).get(), target->length), "\\Device\\Disk");
     target->maximum_length = 3;
     EXPECT_EQ(guest.Call("NtQuerySymbolicLinkObject", *link, target), X_STATUS_BUFFER_TOO_SMALL);
-    EXPECT_EQ(guest.Call("ObDeleteSymbolicLink", guest.NewString("cache:")), X_STATUS_SUCCESS);
+    EXPECT_EQ(guest.Call("ObDeleteSymbolicLink", guest.NewString("\\??\\cache:")),
+              X_STATUS_SUCCESS);
     EXPECT_EQ(guest.Call("ObDeleteSymbolicLink", guest.NewString("cache:")), X_STATUS_UNSUCCESSFUL);
     EXPECT_EQ(guest.Call("ObCreateSymbolicLink", guest.NewString("\xFF"), guest.NewString("x")),
               X_STATUS_UNSUCCESSFUL);

@@ -44,6 +44,29 @@ TEST_F(MemoryExports, AllocatesWhereAndHowMuchTheGuestSays) {
   });
 }
 
+TEST_F(MemoryExports, TwoThreadsCommitOnePage) {
+  guest.Run([&] {
+    ASSERT_EQ(Allocate(0, 0x1000000, kReserve), 0u);
+    const uint32_t block = *base;
+    const auto fill = [&](uint32_t offset) {
+      const auto place = guest.New<be_u32>();
+      const auto length = guest.New<be_u32>();
+      for (uint32_t page = block; page < block + 0x1000000; page += 0x4000) {
+        *place = page;
+        *length = 0x4000;
+        EXPECT_EQ(guest.Call("NtAllocateVirtualMemory", place, length, kCommit, kReadWrite, 0), 0u);
+        Byte(page + offset) = 7;
+      }
+    };
+    const auto other = guest.Start([&] { fill(0x3FFF); });
+    fill(0x3FFE);
+    GuestKernel::Join(other);
+    for (uint32_t page = block; page < block + 0x1000000; page += 0x4000) {
+      ASSERT_EQ(Byte(page + 0x3FFE) + Byte(page + 0x3FFF), 14) << std::hex << page;
+    }
+  });
+}
+
 TEST_F(MemoryExports, CommittingClearsNewPagesAndNoOthers) {
   guest.Run([&] {
     ASSERT_EQ(Allocate(0, 0x10000, kReserve), 0u);
@@ -138,6 +161,19 @@ TEST_F(MemoryExports, PhysicalMemory) {
     EXPECT_EQ(words[3], 0x20000 - 0x100 - words[5] / 4096);
     EXPECT_EQ(words[9], 256u);
     EXPECT_EQ(words[25], 0x1FFFFu);
+  });
+}
+
+TEST_F(MemoryExports, PhysicalMemoryIsTheSameThroughEachOfItsViews) {
+  guest.Run([&] {
+    const uint32_t block = guest.Call("MmAllocatePhysicalMemory", 0, 0x1000, kReadWrite);
+    const uint32_t physical = guest.Call("MmGetPhysicalAddress", block);
+    for (const uint32_t view : {0xA0000000, 0xC0000000}) {
+      EXPECT_EQ(guest.Call("MmIsAddressValid", view + physical), 1u);
+      EXPECT_EQ(guest.Call("MmIsAddressValid", view + physical - 0x1000), 0u);
+    }
+    guest.Call("MmFreePhysicalMemory", 0, block);
+    EXPECT_EQ(guest.Call("MmIsAddressValid", 0xA0000000 + physical), 0u);
   });
 }
 

@@ -51,6 +51,27 @@ TEST_F(ThreadExports, CreateSuspendResumeAndEnd) {
   });
 }
 
+// Titles close a handle twice, and the requests of the thread must find it all the same.
+TEST_F(ThreadExports, KeepsItsHandleUntilItEnds) {
+  uint32_t handle = 0;
+  int completions = 0;
+  guest.Run([&] {
+    handle = system::XThread::CurrentHandle();
+    for (const uint32_t closed : {handle, 0xFFFFFFFEu, handle, 0xFFFFFFFEu}) {
+      EXPECT_EQ(guest.Call("NtClose", closed), X_STATUS_SUCCESS);
+    }
+    const auto request = guest.New<XOVERLAPPED>();
+    request->completion_routine = GuestKernel::kRunBody;
+    guest.kernel_state->CompleteOverlappedNow(request.guest_address(),
+                                              GuestKernel::AddBody([&] { ++completions; }));
+    const auto second = guest.New<be_s64>();
+    *second = -10'000'000;
+    EXPECT_EQ(guest.Call("KeDelayExecutionThread", 1, 1, second), X_STATUS_USER_APC);
+  });
+  EXPECT_EQ(completions, 1);
+  EXPECT_FALSE(guest.kernel_state->object_table()->ObjectRefForHandle(handle));
+}
+
 TEST_F(ThreadExports, EndsWithQueuedCallsThatTheGuestHasOverwritten) {
   const auto calls = guest.New<KAPC[2]>();
   guest.Run([&] {

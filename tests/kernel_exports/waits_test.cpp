@@ -59,6 +59,28 @@ TEST_F(WaitExports, Events) {
   });
 }
 
+// Guests wait on handles that they have closed.
+TEST_F(WaitExports, AStaleHandleMeetsNoHalfMadeObject) {
+  guest.Run([&] {
+    const uint32_t stale = NewEvent();
+    guest.Call("NtClose", stale);
+    std::atomic<bool> done{false};
+    const auto waiter = guest.Start([&] {
+      const auto timeout = Timeout(0);
+      while (!done) {
+        ASSERT_NE(guest.Call("NtWaitForSingleObjectEx", stale, 1, 0, timeout), X_STATUS_SUCCESS);
+      }
+    });
+    const auto handle = guest.New<be_u32>();
+    for (int i = 0; i < 20'000; ++i) {
+      guest.Call("NtCreateEvent", handle, kNull, 1, 0);
+      guest.Call("NtClose", *handle);
+    }
+    done = true;
+    GuestKernel::Join(waiter);
+  });
+}
+
 TEST_F(WaitExports, NamesAreSharedByObjectsOfOneKind) {
   guest.Run([&] {
     const auto attributes = guest.NewAttributes("Ready");

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "guest_memory_fixture.h"
+#include "host_mappings.h"
 #include "zub/core/host_memory.h"
 
 namespace {
@@ -93,16 +94,15 @@ TEST_F(WriteWatchTest, CallbacksLimitWhatIsNoLongerWatched) {
 }
 
 TEST_F(WriteWatchTest, EachViewKeepsItsOwnWatches) {
+  // Where only the first view has allocated it.
   const uint32_t alias = 0xE0000000 + physical - kPage;
-  ASSERT_TRUE(HeapAt(alias).AllocFixed(alias, 0x10000, 0, kMemoryAllocationReserveCommit,
-                                       kMemoryProtectReadWrite));
   Watch(0, 0x10000);
   EXPECT_EQ(Write(address).size(), 1u);
   EXPECT_EQ(Write(alias), (std::vector<Report>{{0, kPage, false}}));
   EXPECT_TRUE(Write(alias + kPage).empty());
 }
 
-TEST_F(WriteWatchTest, ChangesOfTheMemoryAreWritesToo) {
+TEST_F(WriteWatchTest, MemoryThatChangesHandsCountsAsWritten) {
   BaseHeap& heap = HeapAt(address);
   const auto reported = [&](auto&& change) {
     Watch(0, 2 * kPage);
@@ -111,12 +111,6 @@ TEST_F(WriteWatchTest, ChangesOfTheMemoryAreWritesToo) {
     return reports;
   };
   const std::vector<Report> whole = {{physical, 0x10000, true}};
-  EXPECT_EQ(reported([&] { return heap.Protect(address + 5 * kPage, 1, kMemoryProtectReadWrite); }),
-            whole)
-      << "guest pages change as a whole";
-  EXPECT_EQ(reported([&] { return heap.Protect(address, 0x10000, kMemoryProtectRead); }).size(),
-            0u);
-  EXPECT_EQ(heap.Protect(address, 0x10000, kMemoryProtectReadWrite), true);
   EXPECT_EQ(reported([&] {
               return heap.AllocFixed(address, 0x10000, 0, kMemoryAllocationCommit,
                                      kMemoryProtectReadWrite);
@@ -124,12 +118,12 @@ TEST_F(WriteWatchTest, ChangesOfTheMemoryAreWritesToo) {
             whole);
   EXPECT_EQ(reported([&] {
               return memory.TriggerPhysicalWriteCallbacks(zub::AcquireGlobalMutex(), address, 1,
-                                                          true, true, true);
+                                                          true, true);
             }),
             (std::vector<Report>{{physical, kPage, true}}));
   EXPECT_EQ(reported([&] {
               return !memory.TriggerPhysicalWriteCallbacks(zub::AcquireGlobalMutex(), address, 1,
-                                                           false, true, true);
+                                                           false, true);
             }).size(),
             0u);
   EXPECT_EQ(reported([&] { return heap.Release(address); }), whole);
@@ -141,6 +135,30 @@ TEST_F(WriteWatchTest, ChangesOfTheMemoryAreWritesToo) {
                      again == address;
             }),
             whole);
+}
+
+TEST_F(WriteWatchTest, WatchesOutliveChangesOfProtection) {
+  BaseHeap& heap = HeapAt(address);
+  for (const uint32_t first : {kMemoryProtectReadWrite, kMemoryProtectRead, kMemoryProtectNone}) {
+    ASSERT_TRUE(heap.Protect(address, 1, first));
+    Watch(kPage, 2 * kPage);
+    reports.clear();
+    ASSERT_TRUE(heap.Protect(address, 1, kMemoryProtectRead));
+    ASSERT_TRUE(heap.Protect(address, 1, kMemoryProtectReadWrite));
+    EXPECT_TRUE(reports.empty()) << "the bytes are the same";
+    EXPECT_TRUE(Write(address).empty());
+    EXPECT_EQ(Write(address + 2 * kPage), (std::vector<Report>{{2 * kPage, kPage, false}}));
+  }
+}
+
+// What the guest got as writable it may write, also when it has made it read-only since.
+TEST_F(WriteWatchTest, WritesToMemoryMadeReadOnlyAreReportedEachTime) {
+  ASSERT_TRUE(HeapAt(address).Protect(address, 1, kMemoryProtectRead));
+  EXPECT_TRUE(Write(address).empty());
+  for (int copy = 0; copy < 2; ++copy) {
+    EXPECT_TRUE(Watch(0, 0x10000));
+    EXPECT_EQ(Write(address).size(), 1u) << copy;
+  }
 }
 
 TEST_F(WriteWatchTest, AWriteThatTheGuestMayNotMakeIsFatal) {
@@ -211,12 +229,7 @@ TEST_F(WriteWatchTest, CopiesStayTrueWhileSeveralThreadsWrite) {
 // The host allows some 65,000 separate mappings and refuses more.
 TEST_F(WriteWatchTest, NoWriteIsMissedWhenTheHostsMappingsRunOut) {
   EXPECT_TRUE(Watch(0, 8 * kPage));
-  constexpr size_t kPages = 0x20000;
-  auto* const filler = static_cast<uint8_t*>(HostAllocate(
-      nullptr, kPages * kPage, AllocationKind::kReserveCommit, PageAccess::kReadWrite));
-  size_t page = 1;
-  while (page < kPages && HostProtect(filler + page * kPage, kPage, PageAccess::kRead)) page += 2;
-  if (page >= kPages) GTEST_SKIP() << "this host has no such limit";
+  if (!zub::test::ExhaustHostMappings()) GTEST_SKIP() << "this host has no such limit";
 
   reports.clear();
   EXPECT_FALSE(Watch(12 * kPage, kPage));

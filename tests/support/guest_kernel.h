@@ -69,7 +69,12 @@ class GuestKernel {
   // Shows a new folder of the host as "game:".
   void MountGame(const std::filesystem::path& folder, bool read_only) {
     std::filesystem::create_directory(folder);
-    auto device = std::make_unique<filesystem::HostPathDevice>("\\Device\\Disk", folder, read_only);
+    using filesystem::HostPathDevice, filesystem::SavedFolder;
+    auto device = read_only
+                      ? std::make_unique<HostPathDevice>("\\Device\\Disk", folder)
+                      : std::make_unique<HostPathDevice>(
+                            "\\Device\\Disk", std::make_shared<SavedFolder>(SavedFolder::Places{
+                                                  folder, "saves header", "saves backup"}));
     Require(device->Initialize(), "game folder");
     file_system.AddDevice(std::move(device));
     file_system.RegisterSymbolicLink("game:", "\\Device\\Disk");
@@ -83,8 +88,8 @@ class GuestKernel {
   }
 
   system::object_ref<system::XThread> Start(std::function<void()> body) {
-    auto thread = system::MakeObject<system::XThread>(kernel_state.get(), 0x4000, 0, kRunBody,
-                                                      AddBody(std::move(body)), 0, true);
+    auto thread = system::NewObject<system::XThread>(kernel_state.get(), 0x4000, 0, kRunBody,
+                                                     AddBody(std::move(body)), 0, true);
     Require(XSucceeded(thread->Create()), "thread");
     return thread;
   }

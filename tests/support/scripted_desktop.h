@@ -54,7 +54,11 @@ class ScriptedWindow final : public platform::Window {
   void TakeFocus() override { focused = true; }
   void CaptureMouse(bool capture) override { mouse_captured = capture; }
   void ShowCursor(bool show) override { cursor_shown = show; }
-  void ConfineCursor(bool confine) override { cursor_confined = confine; }
+  bool ConfineCursor(bool confine) override {
+    if (confine && pointer_is_taken) return false;
+    cursor_confined = confine;
+    return true;
+  }
   void MoveCursor(POINT position) override { cursor_moved_to = position; }
   void RequestPaint() override { ++paint_requests; }
   void PaintBlack() override { ++black_paints; }
@@ -73,6 +77,7 @@ class ScriptedWindow final : public platform::Window {
   bool mouse_captured = false;
   bool cursor_shown = true;
   bool cursor_confined = false;
+  bool pointer_is_taken = false;  // by another program
   std::optional<POINT> cursor_moved_to;
   std::atomic<int> paint_requests = 0;
   int black_paints = 0;

@@ -4,6 +4,7 @@
 #include <SDL3/SDL.h>
 
 #include <atomic>
+#include <cstdio>
 
 #include "platform/sdl_subsystem.h"
 
@@ -22,7 +23,7 @@ class VirtualPad {
     description.name = buttons == kAllButtons ? "Pad" : "Plain pad";  // a mapping goes by it
     description.userdata = this;
     description.Rumble = [](void* pad, uint16_t low, uint16_t high) {
-      static_cast<VirtualPad*>(pad)->rumble = low << 16 | high;
+      static_cast<VirtualPad*>(pad)->NoteRumble(low << 16 | high);
       return true;
     };
     id_ = SDL_AttachVirtualJoystick(&description);
@@ -44,8 +45,14 @@ class VirtualPad {
   }
 
   std::atomic<uint32_t> rumble = 0;  // the left motor above the right one
+  std::atomic<bool> reports_rumble = false;
 
  private:
+  void NoteRumble(uint32_t speeds) {
+    rumble = speeds;
+    if (reports_rumble) std::fprintf(stderr, "rumble %u\n", speeds);
+  }
+
   const platform::SdlSubsystem subsystem_{SDL_INIT_GAMEPAD};
   SDL_JoystickID id_;
   SDL_Joystick* joystick_;

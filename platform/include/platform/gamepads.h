@@ -27,6 +27,10 @@ XINPUT_CAPABILITIES GamepadCapabilities(SDL_Gamepad* gamepad);
 std::optional<uint32_t> ChooseGamepadUser(SDL_Gamepad* gamepad,
                                           const std::array<bool, XUSER_MAX_COUNT>& taken);
 
+// Its motors stop first, which SDL leaves to its callers: some pads go on shaking without them. For
+// pads that are still open when the process is left by quick_exit, this is seen to.
+void CloseGamepad(SDL_Gamepad* gamepad);
+
 // A pad read as a keyboard: its buttons, its triggers and eight directions of each stick are keys,
 // and the one that was pressed last repeats.
 class KeystrokeRepeatState {

@@ -86,8 +86,9 @@ class Window : public PresentationSurface {
   virtual void TakeFocus() = 0;
   virtual void CaptureMouse(bool capture) = 0;
   virtual void ShowCursor(bool show) = 0;
-  // Keeps the cursor in the client area, wherever that goes, while the window has the focus.
-  virtual void ConfineCursor(bool confine) = 0;
+  // Keeps the cursor in the client area, wherever that goes, while the window has the focus. False,
+  // at once, while another program holds the pointer.
+  virtual bool ConfineCursor(bool confine) = 0;
   virtual void MoveCursor(POINT client_position) = 0;
 
   virtual void RequestPaint() = 0;  // any thread

@@ -1,10 +1,42 @@
 #include "platform/gamepads.h"
 
 #include <SDL3/SDL_gamepad.h>
+#include <SDL3/SDL_init.h>
+#include <SDL3/SDL_timer.h>
 
 #include <algorithm>
+#include <chrono>
+#include <cstdlib>
+#include <semaphore>
+#include <span>
+#include <thread>
 
 namespace platform {
+namespace {
+
+void StopAllMotors() {
+  constexpr uint32_t kSendingMs = 30;  // some pads are written to by a thread of SDL's
+  int count = 0;
+  SDL_JoystickID* const ids = SDL_GetGamepads(&count);
+  for (const SDL_JoystickID id : std::span(ids, count)) {
+    if (SDL_Gamepad* gamepad = SDL_GetGamepadFromID(id)) SDL_RumbleGamepad(gamepad, 0, 0, 0);
+  }
+  SDL_free(ids);
+  if (count) SDL_Delay(kSendingMs);
+}
+
+// A thread that the process leaves behind may hold SDL's lock, so this one is not waited for long.
+[[maybe_unused]] const int stops_motors_at_exit = std::at_quick_exit([] {
+  if (!SDL_WasInit(SDL_INIT_GAMEPAD)) return;
+  static std::binary_semaphore stopped(0);
+  std::thread([] {
+    StopAllMotors();
+    stopped.release();
+  }).detach();
+  (void)stopped.try_acquire_for(std::chrono::milliseconds(200));
+});
+
+}  // namespace
 
 uint16_t GamepadButtonBit(int sdl_button) {
   static constexpr uint16_t kBits[kKnownGamepadButtons] = {
@@ -85,6 +117,11 @@ std::optional<uint32_t> ChooseGamepadUser(SDL_Gamepad* gamepad,
   if (free == taken.size()) return std::nullopt;
   SDL_SetGamepadPlayerIndex(gamepad, static_cast<int>(free));
   return free;
+}
+
+void CloseGamepad(SDL_Gamepad* gamepad) {
+  SDL_RumbleGamepad(gamepad, 0, 0, 0);
+  SDL_CloseGamepad(gamepad);
 }
 
 }  // namespace platform

@@ -60,7 +60,7 @@ class Pads {
     for (size_t user = 0; user < pads_.size(); ++user) {
       Pad& pad = pads_[user];
       if (pad.device && !SDL_GamepadConnected(pad.device)) {
-        SDL_CloseGamepad(pad.device);
+        CloseGamepad(pad.device);
         pad = {};
       }
       taken[user] = pad.device;
@@ -77,7 +77,7 @@ class Pads {
         pads_[*user].device = device;
         taken[*user] = true;
       } else {
-        SDL_CloseGamepad(device);
+        CloseGamepad(device);
       }
     }
     SDL_free(ids);

@@ -4,6 +4,7 @@
 
 #include "desktop.h"
 #include "icon.h"
+#include "pointer_grab.h"
 
 namespace platform {
 
@@ -84,10 +85,12 @@ void SdlWindow::MoveFrame(POINT left_top) {
   SDL_SetWindowPosition(window_, left_top.x + left, left_top.y + top);
 }
 
-void SdlWindow::ConfineCursor(bool confine) {
+bool SdlWindow::ConfineCursor(bool confine) {
+  if (confine && !IsPointerFree(window_)) return false;
   SDL_SetWindowMouseGrab(window_, confine);
   // Motion that is taken from the cursor's would end at the window's edge.
   if (!desktop_->raw_motion_is_watched()) SDL_SetWindowRelativeMouseMode(window_, confine);
+  return true;
 }
 
 void SdlWindow::RequestPaint() {

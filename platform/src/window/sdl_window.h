@@ -39,7 +39,7 @@ class SdlWindow final : public Window {
   void TakeFocus() override { SDL_RaiseWindow(window_); }
   void CaptureMouse(bool capture) override { SDL_CaptureMouse(capture); }
   void ShowCursor(bool show) override { show ? SDL_ShowCursor() : SDL_HideCursor(); }
-  void ConfineCursor(bool confine) override;
+  bool ConfineCursor(bool confine) override;
   void MoveCursor(POINT position) override {
     SDL_WarpMouseInWindow(window_, ToCoordinate(position.x), ToCoordinate(position.y));
   }

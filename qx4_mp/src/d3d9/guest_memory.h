@@ -12,18 +12,26 @@ namespace qx4::d3d9 {
 using zub::graphics::xenos::kPhysicalAddressMask;
 using zub::graphics::xenos::kPhysicalMemorySize;
 
-// Null unless the guest itself may read all of it. 0 is "none" also where page 0 is not protected.
-inline uint8_t* GuestVirtualToHost(uint32_t address, uint64_t size) {
-  if (!address) return nullptr;
-  zub::memory::Memory& memory = *zub::memory::Memory::Active();
-  if (memory.AccessOfRange(address, size) == zub::memory::PageAccess::kNone) return nullptr;
-  return memory.HostAddressOf(address);
-}
-
 // Through the view that is never watched. Null when the range passes the end of memory.
 inline uint8_t* GuestPhysicalToHost(uint32_t address, uint64_t size) {
   if ((address & kPhysicalAddressMask) + size > kPhysicalMemorySize) return nullptr;
   return zub::memory::Memory::Active()->HostAddressOfPhysical(address);
+}
+
+// Null unless all of it is there. 0 is "none" also where page 0 is not protected. Physical memory
+// is read as the console's GPU does, whatever the guest's page protection says.
+inline uint8_t* GuestVirtualToHost(uint32_t address, uint64_t size) {
+  if (!address) return nullptr;
+  zub::memory::Memory& memory = *zub::memory::Memory::Active();
+  const uint32_t physical = memory.PhysicalAddressOf(address);
+  if (physical == UINT32_MAX) {
+    const bool is_there = memory.AccessOfRange(address, size) != zub::memory::PageAccess::kNone;
+    return is_there ? memory.HostAddressOf(address) : nullptr;
+  }
+  const bool is_there = size && physical + size <= kPhysicalMemorySize &&
+                        memory.GetPhysicalHeap()->IsRangeCommitted(
+                            physical, physical + static_cast<uint32_t>(size) - 1);
+  return is_there ? memory.HostAddressOfPhysical(physical) : nullptr;
 }
 
 template <class Record>

@@ -44,18 +44,15 @@ bool ZubApp::SetupEnvironment() {
   OnConfigurePaths(paths_);
 
   const bool has_config = std::filesystem::exists(paths_.config_path);
-  if (has_config) {
-    cvar::LoadConfig(paths_.config_path);
-    ApplyFolderFlags();
-  }
+  const bool is_loaded = has_config && cvar::LoadConfig(paths_.config_path);
+  if (is_loaded) ApplyFolderFlags();
   SetupLogging();
-  // Before the title sets flags of its own, which would be taken for the user's at the next start.
   if (!has_config) cvar::SaveConfig(paths_.config_path);
   OnPostInitLogging();
 
-  if (has_config) {
+  if (is_loaded) {
     ZUB_INFO(Core, "Loaded config: {}", PathToUtf8(paths_.config_path));
-  } else if (std::filesystem::exists(paths_.config_path)) {
+  } else if (!has_config && std::filesystem::exists(paths_.config_path)) {
     ZUB_INFO(Core, "Created editable config: {}", PathToUtf8(paths_.config_path));
   }
   LogBanner();
@@ -73,10 +70,10 @@ void ZubApp::SetupLogging() {
     config.app_name = name();
     config.log_dir = filesystem::GetExecutableFolder() / "logs";
   }
+  log_capture_ = std::make_shared<LogCaptureSink>();
+  config.sinks = {log_capture_};
   InitLogging(config);
   RegisterLogLevelCallback();
-  log_capture_ = std::make_shared<LogCaptureSink>();
-  AddLogSink(log_capture_);
 }
 
 void ZubApp::LogBanner() const {

@@ -9,6 +9,7 @@
 #include "zub/filesystem/null_device.h"
 #include "zub/filesystem/virtual_file_system.h"
 #include "zub/guest/function_dispatcher.h"
+#include "zub/guest/override.h"
 #include "zub/image/export_tables.h"
 #include "zub/image/image_loader.h"
 #include "zub/memory/memory.h"
@@ -123,7 +124,7 @@ void Runtime::SetupAudio(const RuntimeConfig& config) {
 // Both folders are read-only, so that no guest can damage them.
 bool Runtime::MountFolders() {
   const auto mount = [&](const char* path, const std::filesystem::path& folder) {
-    auto device = std::make_unique<filesystem::HostPathDevice>(path, folder, true);
+    auto device = std::make_unique<filesystem::HostPathDevice>(path, folder);
     if (!device->Initialize()) return false;
     file_system_->AddDevice(std::move(device));
     return true;
@@ -167,6 +168,17 @@ bool Runtime::RegisterFunctions() {
        mapping && mapping->guest_address; ++mapping) {
     if (!mapping->host_function) continue;
     const auto address = static_cast<uint32_t>(mapping->guest_address);
+    // What follows the code are the runtime's own thunks.
+    if (address - image_info_.code_base >= image_info_.code_size) {
+      ZUB_ERROR(Sys, "func_mappings: {:08X} lies outside the code", address);
+      ++rejected;
+      continue;
+    }
+    const auto overridden = guest::OverriddenFunctions().find(mapping->host_function);
+    if (overridden != guest::OverriddenFunctions().end()) {
+      ZUB_ERROR(Sys, "func_mappings: {:08X} has to name {}, not __imp__{}: calls miss its override",
+                address, overridden->second, overridden->second);
+    }
     if (function_dispatcher_->FindHostFunction(address)) {
       ZUB_WARN(Sys, "func_mappings: duplicate guest address {:08X}", address);
       ++duplicates;

@@ -16,7 +16,7 @@ constexpr int64_t kLongestStopMs = 2000;
 
 X_STATUS Worker::Start(system::KernelState* kernel_state, std::string_view name,
                        std::function<void()> turn) {
-  auto thread = system::MakeObject<system::XHostThread>(
+  auto thread = system::NewObject<system::XHostThread>(
       kernel_state, system::XHostThread::kStackSize, 0, [this, turn = std::move(turn)] {
         standing_->Set();
         while (!platform::IsEnding()) {

@@ -107,10 +107,16 @@ void WriteAnnotations(std::string& text, const FlagEntry& flag) {
   if (flag.debug_only) text += "# Debug-only: true\n";
 }
 
+std::string UsersValue(const FlagEntry& flag) {
+  const OverrideMap& users_values = GetFlagRegistry().users_values;
+  const auto found = users_values.find(flag.name);
+  return found == users_values.end() ? flag.format() : found->second;
+}
+
 struct Listing {
   std::optional<std::string_view> category;  // only this one
   bool with_defaults = false;
-  bool annotated = false;  // in groups, with comments
+  bool for_file = false;  // the user's values, in groups and with comments
 };
 
 std::string WriteFlagsText(const Listing& listing) {
@@ -123,7 +129,7 @@ std::string WriteFlagsText(const Listing& listing) {
     if (!listing.with_defaults && flag.format() == flag.default_value) continue;
     flags.push_back(&flag);
   }
-  if (listing.annotated) {
+  if (listing.for_file) {
     std::sort(flags.begin(), flags.end(), [](const FlagEntry* left, const FlagEntry* right) {
       return std::tie(left->category, left->name) < std::tie(right->category, right->name);
     });
@@ -132,13 +138,14 @@ std::string WriteFlagsText(const Listing& listing) {
   std::string text;
   const std::string* group = nullptr;
   for (const FlagEntry* flag : flags) {
-    if (listing.annotated) {
+    if (listing.for_file) {
       if (!group || *group != flag->category) WriteBanner(text, flag->category);
       group = &flag->category;
       WriteAnnotations(text, *flag);
     }
-    text += fmt::format("{} = {}\n", flag->name, FormatTomlValue(*flag, flag->format()));
-    if (listing.annotated) text += '\n';
+    const std::string value = listing.for_file ? UsersValue(*flag) : flag->format();
+    text += fmt::format("{} = {}\n", flag->name, FormatTomlValue(*flag, value));
+    if (listing.for_file) text += '\n';
   }
   return text;
 }
@@ -214,10 +221,10 @@ std::string TakeOver(const Path& path) {
 
 }  // namespace
 
-void LoadConfig(const std::filesystem::path& path) {
+bool LoadConfig(const std::filesystem::path& path) {
   if (!Exists(path)) {
     ZUB_DEBUG(Core, "Config file not found: {}", path.string());
-    return;
+    return false;
   }
   toml::table root;
   try {
@@ -226,18 +233,23 @@ void LoadConfig(const std::filesystem::path& path) {
     const toml::source_position place = error.source().begin;
     ZUB_ERROR(Core, "Failed to parse config {}: {} (line {}, column {})", path.string(),
               error.description(), place.line, place.column);
-    return;
+    return false;
   }
   ApplyTomlTable(root, "");
   ApplyStoredOverrides(GetFlagRegistry().environment, "environment");
   ApplyStoredOverrides(GetFlagRegistry().command_line, "command-line");
   ZUB_INFO(Core, "Loaded config from {}", path.string());
+  return true;
 }
 
 void SaveConfig(const std::filesystem::path& path) {
   const std::string body = GenerateConfigText();
   if (body.empty()) {
     ZUB_DEBUG(Core, "SaveConfig: no flags to save");
+    return;
+  }
+  if (filesystem::IsWriteProtected(path)) {
+    ZUB_ERROR(Core, "SaveConfig: failed to open {}", path.string());
     return;
   }
   try {
@@ -253,8 +265,19 @@ void SaveConfig(const std::filesystem::path& path) {
   }
 }
 
+bool SetFlagForThisRun(std::string_view name, std::string_view value) {
+  FlagRegistry& registry = GetFlagRegistry();
+  std::lock_guard lock(registry.mutex);
+  const FlagEntry* flag = FindFlag(name);
+  if (!flag) return false;
+  std::string users_value = UsersValue(*flag);
+  if (!SetFlagByName(name, value)) return false;
+  registry.users_values.insert_or_assign(std::string(name), std::move(users_value));
+  return true;
+}
+
 std::string GenerateConfigText() {
-  return WriteFlagsText({.with_defaults = true, .annotated = true});
+  return WriteFlagsText({.with_defaults = true, .for_file = true});
 }
 
 std::string DumpNonDefaultFlags() { return WriteFlagsText({}); }

@@ -28,6 +28,9 @@ struct FlagRegistry {
   OverrideMap environment;
   OverrideMap command_line;
 
+  // What the user has set, where the title's own value stands over it in this run.
+  OverrideMap users_values;
+
   std::atomic<bool> init_finalized{false};
   std::atomic<bool> init_only_override{false};
 };

@@ -308,6 +308,7 @@ bool SetFlagByName(std::string_view name, std::string_view value) {
     return false;
   }
   if (!MeetsConstraints(*flag, value) || !flag->parse(value)) return false;
+  registry.users_values.erase(flag->name);
 
   std::vector<std::string>& pending = registry.pending_restart;
   if (flag->lifecycle == Lifecycle::kRequiresRestart &&
@@ -324,13 +325,17 @@ bool SetFlagByName(std::string_view name, std::string_view value) {
 
 void ResetFlag(std::string_view name) {
   RegistryLock lock(GetFlagRegistry().mutex);
-  if (FlagEntry* flag = FindFlag(name)) flag->parse(flag->default_value);
+  FlagEntry* flag = FindFlag(name);
+  if (!flag) return;
+  flag->parse(flag->default_value);
+  GetFlagRegistry().users_values.erase(flag->name);
 }
 
 void ResetAllFlags() {
   FlagRegistry& registry = GetFlagRegistry();
   RegistryLock lock(registry.mutex);
   for (FlagEntry& flag : registry.flags) flag.parse(flag.default_value);
+  registry.users_values.clear();
 }
 
 uint32_t FlagChangeCount() { return change_count; }

@@ -87,6 +87,7 @@ class Win32FileHandle final : public FileHandle {
   }
 
   bool Flush() override { return FlushFileBuffers(handle_); }
+  bool Lock() override { return LockFile(handle_, 0, 0, MAXDWORD, MAXDWORD); }
 
  private:
   const HANDLE handle_;
@@ -159,6 +160,17 @@ bool TruncateStdioFile(FILE* file, int64_t length) {
   return position <= length || Seek(file, 0, SEEK_END);
 }
 
+// The first byte stands for the file.
+StdioFileLock::StdioFileLock(FILE* file) : file_(file) {
+  Seek(file_, 0, SEEK_SET);
+  _locking(_fileno(file_), _LK_LOCK, 1);
+}
+
+StdioFileLock::~StdioFileLock() {
+  Seek(file_, 0, SEEK_SET);
+  _locking(_fileno(file_), _LK_UNLCK, 1);
+}
+
 std::optional<std::string> ReadFileStart(const Path& path, uint64_t limit) {
   constexpr uint64_t kStep = 0x10000;
   const auto file = FileHandle::OpenExisting(path, FileAccess::kGenericRead);
@@ -175,12 +187,24 @@ std::optional<std::string> ReadFileStart(const Path& path, uint64_t limit) {
   return bytes;
 }
 
-void FlushFolder(const Path& folder) {
+bool FlushFolder(const Path& folder) {
   const auto handle = FileHandle::OpenExisting(folder.empty() ? "." : folder, 0);
-  if (handle) handle->Flush();
+  return handle && handle->Flush();
+}
+
+bool IsWriteProtected(const Path& path) {
+  using enum ::std::filesystem::perms;
+  std::error_code error;
+  const ::std::filesystem::file_status status = ::std::filesystem::status(path, error);
+  if (!::std::filesystem::exists(status)) return false;
+  // The administrator may open any file for writing.
+  const bool is_read_only =
+      (status.permissions() & (owner_write | group_write | others_write)) == none;
+  return is_read_only || !FileHandle::OpenExisting(path, FileAccess::kGenericWrite);
 }
 
 bool ReplaceFile(const Path& path, std::string_view contents) {
+  if (IsWriteProtected(path)) return false;
   // A link keeps pointing to the file that it names.
   std::error_code error;
   const Path linked = ::std::filesystem::canonical(path, error);
@@ -188,6 +212,10 @@ bool ReplaceFile(const Path& path, std::string_view contents) {
   RemoveAbandonedReplacements(target.parent_path());
   const Path replacement = ReplacementOf(target);
   const bool is_written = WriteNewFile(replacement, contents);
+  const ::std::filesystem::file_status old = ::std::filesystem::status(target, error);
+  if (is_written && ::std::filesystem::exists(old)) {
+    ::std::filesystem::permissions(replacement, old.permissions(), error);
+  }
   if (is_written) ::std::filesystem::rename(replacement, target, error);
   if (!is_written || error) {
     ::std::filesystem::remove(replacement, error);

@@ -14,6 +14,8 @@ namespace {
 
 using StateLock = std::lock_guard<std::mutex>;
 
+constexpr size_t kMostEarlyMessages = 256;
+
 // A disk that is full would otherwise be reported for every message.
 void ReportFirstFailure(const std::string& reason) {
   static std::once_flag reported;
@@ -34,7 +36,8 @@ std::vector<LogSink> SinksOf(const LogState& state, const std::string& category)
   const auto own = state.config.category_sinks.find(category);
   const bool has_own = own != state.config.category_sinks.end();
   if (!has_own || !state.config.category_sinks_only) {
-    for (const LogSink& sink : {state.terminal_sink, state.console_sink, state.file_sink}) {
+    for (const LogSink& sink : {state.terminal_sink, LogSink(state.early_messages),
+                                state.console_sink, state.file_sink}) {
       if (sink) sinks.push_back(sink);
     }
     sinks.insert(sinks.end(), state.extra_sinks.begin(), state.extra_sinks.end());
@@ -190,6 +193,7 @@ void EnsureEarlyLogging() {
   if (state.early || state.initialised) return;
   state.config.level = spdlog::level::info;
   state.early = true;
+  state.early_messages = std::make_shared<EarlyMessages>(kMostEarlyMessages);
   for (size_t id = 0; id < state.categories.size(); ++id) StartLogger(state, id);
 }
 

@@ -8,6 +8,7 @@
 #include <cerrno>
 #include <cstdio>
 #include <cstdlib>
+#include <utility>
 
 #include "log_state.h"
 #include "zub/core/flags.h"
@@ -70,6 +71,18 @@ LogSink OpenLogFile(const LogConfig& config) {
   return sink;
 }
 
+void HandOn(EarlyMessages& messages, const std::vector<LogSink>& sinks) {
+  for (const spdlog::details::log_msg_buffer& message : messages.last_raw()) {
+    const auto logger =
+        spdlog::get(std::string(message.logger_name.data(), message.logger_name.size()));
+    if (!logger || !logger->should_log(message.level)) continue;
+    for (const LogSink& sink : sinks) {
+      if (sink->should_log(message.level)) sink->log(message);
+    }
+  }
+  for (const LogSink& sink : sinks) sink->flush();
+}
+
 void FollowLogLevelFlag(std::string_view, std::string_view value) {
   const std::optional<LogLevel> level = ParseLogLevel(value);
   if (!level) return;
@@ -117,6 +130,8 @@ LogConfig MakeLogConfig(std::optional<std::string> file_path, std::string_view l
 
 void InitLogging(const LogConfig& config) {
   LogState& state = GetLogState();
+  std::shared_ptr<EarlyMessages> early_messages;
+  std::vector<LogSink> later_sinks = config.sinks;
   std::string problem;
   {
     StateLock lock(state.mutex);
@@ -136,12 +151,17 @@ void InitLogging(const LogConfig& config) {
     }
     if (state.file_sink) state.terminal_sink->set_level(spdlog::level::err);
     state.extra_sinks = config.sinks;
+    early_messages = std::exchange(state.early_messages, nullptr);
+    for (const LogSink& sink : {state.console_sink, state.file_sink}) {
+      if (sink) later_sinks.push_back(sink);
+    }
     state.initialised = true;
     for (size_t id = 0; id < state.categories.size(); ++id) StartLogger(state, id);
     if (FLAGS(log_flush_interval) > 0) {
       spdlog::flush_every(std::chrono::seconds(FLAGS(log_flush_interval)));
     }
   }
+  if (early_messages) HandOn(*early_messages, later_sinks);
   if (!problem.empty()) ZUB_ERROR(Core, "There is no log file in this run: {}", problem);
 }
 
@@ -170,6 +190,7 @@ void ShutdownLogging() {
   }
   spdlog::shutdown();
   state.terminal_sink->set_level(spdlog::level::warn);
+  state.early_messages = nullptr;
   state.console_sink = nullptr;
   state.file_sink = nullptr;
   state.extra_sinks.clear();
@@ -179,7 +200,7 @@ void ShutdownLogging() {
 void LeaveProcess(int exit_code) {
   ShutdownLogging();
   std::fflush(stdout);
-  std::_Exit(exit_code);
+  std::quick_exit(exit_code);
 }
 
 void FlushLogAndAbort() {

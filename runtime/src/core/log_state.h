@@ -1,6 +1,8 @@
 // The logging state that log.h and log_config.h share.
 #pragma once
 
+#include <spdlog/sinks/ringbuffer_sink.h>
+
 #include <deque>
 #include <mutex>
 #include <vector>
@@ -26,6 +28,8 @@ class CategoryLogger final : public spdlog::logger {
   std::recursive_mutex mutex_;  // recursive, because a message may flush
 };
 
+using EarlyMessages = spdlog::sinks::ringbuffer_sink_mt;
+
 // Lives to the end of the process, since static objects and detached threads log to the last.
 struct LogState {
   std::mutex mutex;  // guards all of it; nothing logs under it
@@ -37,6 +41,8 @@ struct LogState {
   // For whoever started the program: errors, and warnings while there is no log file to look them
   // up in.
   LogSink terminal_sink;
+  // What comes before the other sinks are there, which get it then.
+  std::shared_ptr<EarlyMessages> early_messages;
   LogSink console_sink;
   LogSink file_sink;
   std::vector<LogSink> extra_sinks;

@@ -11,7 +11,7 @@ namespace zub::graphics {
 class GpuThread {
  public:
   GpuThread(system::KernelState& kernel_state, std::string_view name, std::function<void()> body)
-      : thread_(system::MakeObject<system::XHostThread>(
+      : thread_(system::NewObject<system::XHostThread>(
             &kernel_state, system::XHostThread::kStackSize, 0, [body = std::move(body)] {
               body();
               return 0u;

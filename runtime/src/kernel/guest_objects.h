@@ -11,19 +11,14 @@
 
 namespace zub::kernel {
 
-// Null when the handle names nothing, an object of another kind, or a thread that is still being
-// made: a handle that the guest has closed may become a new thread's.
+// Null when the handle names nothing, or an object of another kind.
 template <class T = system::XObject>
 system::object_ref<T> ObjectOfHandle(uint32_t handle) {
   system::util::ObjectTable* table = system::KernelState::Shared()->object_table();
   if constexpr (std::is_same_v<T, system::XObject>) {
     return table->ObjectRefForHandle(handle);
   } else {
-    system::object_ref<T> object = table->ObjectRefForHandle<T>(handle);
-    if constexpr (std::is_same_v<T, system::XThread>) {
-      if (object && !object->has_host_thread()) return nullptr;
-    }
-    return object;
+    return table->ObjectRefForHandle<T>(handle);
   }
 }
 
@@ -42,7 +37,7 @@ X_STATUS CreateObject(MappedPtr<be_u32> out_handle, MappedPtr<OBJECT_ATTRIBUTES>
     }
     return X_STATUS_OBJECT_NAME_EXISTS;
   }
-  const auto object = system::MakeObject<T>(kernel_state);
+  const auto object = system::NewObject<T>(kernel_state);
   const X_STATUS status = object->handle() ? set_up(*object) : X_STATUS_NO_MEMORY;
   if (XFailed(status)) {
     if (out_handle) *out_handle = 0;
@@ -50,6 +45,7 @@ X_STATUS CreateObject(MappedPtr<be_u32> out_handle, MappedPtr<OBJECT_ATTRIBUTES>
     return status;
   }
   object->ApplyObjectAttributes(attributes.guest_address());
+  object->PublishHandle();
   if (out_handle) *out_handle = object->handle();
   return X_STATUS_SUCCESS;
 }

@@ -45,19 +45,6 @@ PageAccess ToPageAccess(uint32_t protect) {
   return writable ? PageAccess::kReadWrite : PageAccess::kRead;
 }
 
-uint32_t FromPageAccess(PageAccess access) {
-  switch (access) {
-    case PageAccess::kRead:
-    case PageAccess::kExecuteRead:
-      return kMemoryProtectRead;
-    case PageAccess::kReadWrite:
-    case PageAccess::kExecuteReadWrite:
-      return kMemoryProtectReadWrite;
-    default:
-      return kMemoryProtectNone;
-  }
-}
-
 void BaseHeap::Initialize(Memory* memory, uint8_t* membase, HeapType heap_type, uint32_t heap_base,
                           uint32_t heap_size, uint32_t page_size, uint32_t host_address_offset) {
   memory_ = memory;
@@ -102,12 +89,14 @@ void BaseHeap::FreeAllRegions() {
 
 bool BaseHeap::Alloc(uint32_t size, uint32_t alignment, uint32_t allocation_type, uint32_t protect,
                      bool top_down, uint32_t* out_address) {
-  uint32_t high_address = heap_end();
+  uint64_t high_address = heap_end();
   if (heap_type_ == HeapType::kVirtual) {
+    // The title also gets the first page of the kernel's share, when it lies on its alignment.
     high_address -= page_size_ == 0x10000 ? kKernelShareOfLargePages : kKernelShare;
+    high_address = RoundUp(high_address, RoundToPages(alignment)) + page_size_ - 1;
   }
-  return AllocRange(heap_base_, high_address, size, alignment, allocation_type, protect, top_down,
-                    out_address);
+  return AllocRange(heap_base_, static_cast<uint32_t>(std::min<uint64_t>(high_address, heap_end())),
+                    size, alignment, allocation_type, protect, top_down, out_address);
 }
 
 bool BaseHeap::AllocForKernel(uint32_t size, uint32_t alignment, uint32_t allocation_type,
@@ -129,20 +118,19 @@ BaseHeap::Outcome BaseHeap::TakeRange(uint32_t low_address, uint32_t high_addres
                                       uint64_t alignment, uint32_t allocation_type,
                                       uint32_t protect, bool top_down, uint32_t* out_address) {
   *out_address = 0;
-  // Both bounds go up to the alignment, so the block that begins at the upper one can be taken.
   const uint64_t low = std::max<uint64_t>(heap_base_, RoundUp(low_address, alignment));
-  const uint64_t high = std::min<uint64_t>(heap_end(), RoundUp(high_address, alignment));
-  if (high < low) return {"BaseHeap::Alloc invalid requested range"};
+  const uint64_t end = uint64_t{std::min(heap_end(), high_address)} + 1;
+  if (end <= low) return {"BaseHeap::Alloc invalid requested range"};
   const uint32_t low_page = PageOf(static_cast<uint32_t>(low));
-  const uint32_t high_page = PageOf(static_cast<uint32_t>(high));
+  const auto end_page = static_cast<uint32_t>((end - heap_base_) >> page_size_shift_);
   const uint64_t count = size >> page_size_shift_;
-  if (count > high_page - low_page + 1) {
+  if (low_page + count > end_page) {
     return {"BaseHeap::Alloc page count too big for requested range"};
   }
 
   std::lock_guard lock(heap_mutex_);
   const std::optional<uint32_t> page =
-      FindFreePages(low_page, high_page, static_cast<uint32_t>(count),
+      FindFreePages(low_page, end_page, static_cast<uint32_t>(count),
                     static_cast<uint32_t>(alignment >> page_size_shift_), top_down);
   if (!page) return {"BaseHeap::Alloc failed to find contiguous range"};
   if (!AllocateOnHost(*page, count, allocation_type, protect)) {
@@ -156,10 +144,10 @@ BaseHeap::Outcome BaseHeap::TakeRange(uint32_t low_address, uint32_t high_addres
   return {};
 }
 
-std::optional<uint32_t> BaseHeap::FindFreePages(uint32_t low_page, uint32_t high_page,
+std::optional<uint32_t> BaseHeap::FindFreePages(uint32_t low_page, uint32_t end_page,
                                                 uint32_t count, uint32_t alignment,
                                                 bool top_down) const {
-  const uint32_t last_start = high_page - count + 1;
+  const uint32_t last_start = end_page - count;
   uint32_t start = top_down ? last_start / alignment * alignment : low_page;
   while (start >= low_page && start <= last_start) {
     uint32_t page = start;
@@ -178,11 +166,8 @@ std::optional<uint32_t> BaseHeap::FindFreePages(uint32_t low_page, uint32_t high
 
 bool BaseHeap::AllocateOnHost(uint32_t first_page, uint32_t count, uint32_t allocation_type,
                               uint32_t protect) {
-  if (allocation_type == kMemoryAllocationReserve) return true;
-  const AllocationKind kind = allocation_type & kMemoryAllocationCommit ? AllocationKind::kCommit
-                                                                        : AllocationKind::kReserve;
-  const size_t size = size_t{count} << page_size_shift_;
-  if (!HostAllocate(HostPage(first_page), size, kind, ToPageAccess(protect))) return false;
+  if (!(allocation_type & kMemoryAllocationCommit)) return true;
+  if (!SetHostAccess(first_page, count, ToPageAccess(protect))) return false;
   if (FLAGS(scribble_heap) && (protect & kMemoryProtectReadWrite) == kMemoryProtectReadWrite) {
     for (uint32_t page = first_page; page < first_page + count; ++page) {
       // Memory that is committed once more keeps its contents.
@@ -190,6 +175,11 @@ bool BaseHeap::AllocateOnHost(uint32_t first_page, uint32_t count, uint32_t allo
     }
   }
   return true;
+}
+
+bool BaseHeap::SetHostAccess(uint32_t first_page, uint32_t count, PageAccess access) {
+  return HostAllocate(HostPage(first_page), size_t{count} << page_size_shift_,
+                      AllocationKind::kCommit, access);
 }
 
 // A region may be laid over parts of others. They keep what is left of them at either end.
@@ -312,7 +302,7 @@ BaseHeap::Outcome BaseHeap::FreeRegion(uint32_t address, uint32_t* out_region_si
   const uint32_t size = count << page_size_shift_;
   if (out_region_size) *out_region_size = size;
   Outcome outcome;
-  if (FLAGS(protect_on_release) && !HostProtect(HostPage(first_page), size, PageAccess::kNone)) {
+  if (FLAGS(protect_on_release) && !SetHostAccess(first_page, count, PageAccess::kNone)) {
     outcome.warning = "BaseHeap::Release failed due to host VirtualProtect failure";
   }
   for (uint32_t i = 0; i < count; ++i) page_table_[first_page + i].word = 0;
@@ -355,12 +345,10 @@ BaseHeap::Outcome BaseHeap::ProtectPages(uint32_t address, uint32_t size, uint32
     }
     if (!page.committed) return {"BaseHeap::Protect failed due to uncommitted page"};
   }
-  PageAccess old_access;
-  if (!HostProtect(HostPage(first_page), count << page_size_shift_, ToPageAccess(protect),
-                   &old_access)) {
+  if (!SetHostAccess(first_page, count, ToPageAccess(protect))) {
     return {"BaseHeap::Protect failed due to host VirtualProtect failure"};
   }
-  if (out_old_protect) *out_old_protect = FromPageAccess(old_access);
+  if (out_old_protect) *out_old_protect = pages.front().current_protect;
   for (PageEntry& page : pages) {
     PageEntry entry = page;
     entry.current_protect = protect;
@@ -437,6 +425,16 @@ PageAccess BaseHeap::QueryRangeAccess(uint32_t first_address, uint32_t last_addr
     access = std::min(access, ToPageAccess(entry.current_protect));
   }
   return access;
+}
+
+bool BaseHeap::IsRangeCommitted(uint32_t first_address, uint32_t last_address) {
+  if (last_address < first_address || first_address < heap_base_ || last_address > heap_end()) {
+    return false;
+  }
+  std::lock_guard lock(heap_mutex_);
+  const std::span pages(&page_table_[PageOf(first_address)],
+                        &page_table_[PageOf(last_address)] + 1);
+  return std::ranges::all_of(pages, [](PageEntry page) { return page.committed; });
 }
 
 uint32_t BaseHeap::CountUnreservedPages() {
@@ -527,7 +525,7 @@ bool BaseHeap::Restore(stream::ByteStream* stream) {
       return false;
     }
     stream->Read({bytes, page_size_});
-    HostProtect(bytes, page_size_, ToPageAccess(entry.current_protect & kMemoryProtectReadWrite));
+    SetHostAccess(page, 1, ToPageAccess(entry.current_protect & kMemoryProtectReadWrite));
   }
   unreserved_page_count_ = CountUnreservedPages();
   return stream->ok();

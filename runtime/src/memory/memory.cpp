@@ -112,6 +112,8 @@ bool Memory::Initialize() {
   initialize_view(heaps_.vC0000000, 0xC0000000, kPhysicalSize, 0x1000000);
   initialize_view(heaps_.vE0000000, kTopViewBase, 0x1FD00000, 0x1000);
 
+  HostAllocate(physical_membase_, kPhysicalSize, AllocationKind::kCommit, PageAccess::kReadWrite);
+
   // What the console's system keeps for itself.
   heaps_.v00000000.AllocFixed(0, 0x10000, 0x10000, kMemoryAllocationReserveCommit,
                               FLAGS(protect_zero) ? kMemoryProtectNone : kMemoryProtectReadWrite);
@@ -119,7 +121,6 @@ bool Memory::Initialize() {
                              kMemoryProtectNone);
   heaps_.vC0000000.AllocFixed(0xC0000000, 0x01000000, 32, kMemoryAllocationReserveCommit,
                               kMemoryProtectReadWrite);
-  HostAllocate(physical_membase_, kPhysicalSize, AllocationKind::kCommit, PageAccess::kReadWrite);
 
   mmio_handler_ = runtime::MMIOHandler::Install(
       virtual_membase_, physical_membase_, physical_membase_ + kPhysicalSize - 1,
@@ -192,7 +193,11 @@ PageAccess Memory::AccessOfRange(uint32_t address, uint64_t length) {
   BaseHeap* const heap = HeapForAddress(address);
   const uint64_t end = address + length;
   if (!heap || !length || end > UINT32_MAX) return PageAccess::kNone;
-  return heap->QueryRangeAccess(address, static_cast<uint32_t>(end - 1));
+  const auto last = static_cast<uint32_t>(end - 1);
+  if (heap->heap_type() != HeapType::kPhysical) return heap->QueryRangeAccess(address, last);
+  if (HeapForAddress(last) != heap) return PageAccess::kNone;
+  return heaps_.physical.QueryRangeAccess(heap->PhysicalAddressOf(address),
+                                          heap->PhysicalAddressOf(last));
 }
 
 uint8_t* Memory::HostRange(uint32_t address, uint32_t length, PageAccess needed_access) {
@@ -207,16 +212,13 @@ uint8_t* Memory::HostRange(uint32_t address, uint32_t length, PageAccess needed_
   if (!is_physical) return TranslateVirtual(address);
 
   const auto needed = static_cast<uint8_t>(needed_access);
-  if (heap != last_heap ||
-      (static_cast<uint8_t>(heap->QueryRangeAccess(address, last_address)) & needed) != needed) {
-    return nullptr;
-  }
+  if ((static_cast<uint8_t>(AccessOfRange(address, length)) & needed) != needed) return nullptr;
   return HostAddressOfPhysical(heap->PhysicalAddressOf(address));
 }
 
 void Memory::ReportWrittenRange(uint32_t address, uint32_t length) {
   if (!length || PhysicalAddressOf(address) == UINT32_MAX) return;
-  TriggerPhysicalWriteCallbacks(AcquireGlobalMutex(), address, length, true, true, true);
+  TriggerPhysicalWriteCallbacks(AcquireGlobalMutex(), address, length, true, true);
 }
 
 BaseHeap* Memory::HeapForAllocation(bool physical, uint32_t page_size) {
@@ -362,10 +364,12 @@ bool Memory::WatchPhysicalRange(uint32_t physical_address, uint32_t length, bool
   return complete;
 }
 
-PhysicalRange Memory::ReportPhysicalWrite(PhysicalRange written, bool exact) {
+PhysicalRange Memory::ReportPhysicalWrite(PhysicalRange written, bool exact,
+                                          const PhysicalWriteCallback* except) {
   PhysicalRange unneeded{0, UINT32_MAX};
   // By index: callbacks may add others.
   for (size_t i = 0; i < physical_write_callbacks_.size(); ++i) {
+    if (physical_write_callbacks_[i].get() == except) continue;
     const auto [function, context] = *physical_write_callbacks_[i];
     const auto [start, length] =
         function(context, written.first, written.last - written.first + 1, exact);
@@ -377,18 +381,20 @@ PhysicalRange Memory::ReportPhysicalWrite(PhysicalRange written, bool exact) {
 }
 
 bool Memory::TriggerPhysicalWriteCallbacks(GlobalLock lock, uint32_t address, uint32_t length,
-                                           bool is_write, bool exact, bool unprotect) {
+                                           bool is_write, bool exact) {
   BaseHeap* heap = HeapForAddress(address);
   if (!heap || heap->heap_type() != HeapType::kPhysical) return false;
   return static_cast<PhysicalHeap*>(heap)->InvalidateWatchedRange(std::move(lock), address, length,
-                                                                  is_write, exact, unprotect);
+                                                                  is_write, exact);
 }
 
-// Watches are set in all views at once, so one of them knows whether anybody cares.
+// Watches are set in all views at once, so one of them knows whether anybody cares. The lock is
+// taken only then: the guest may hold it while it waits for what a device has written.
 void Memory::ReportHostWrite(uint32_t physical_address, uint32_t length) {
   PhysicalHeap& view = heaps_.vA0000000;
-  view.InvalidateWatchedRange(AcquireGlobalMutex(), view.heap_base() + physical_address, length,
-                              true, true, true);
+  const uint32_t address = view.heap_base() + physical_address;
+  if (!view.MayBeWatched(address, length)) return;
+  view.InvalidateWatchedRange(AcquireGlobalMutex(), address, length, true, true);
 }
 
 bool Memory::AccessViolationCallback(GlobalLock lock, void* context, void* host_address,
@@ -400,7 +406,7 @@ bool Memory::AccessViolationCallback(GlobalLock lock, void* context, void* host_
   const uint32_t address = memory.GuestAddressOf(host_byte);
   if (memory.PhysicalAddressOf(address) == UINT32_MAX) return false;
   const bool was_watched =
-      memory.TriggerPhysicalWriteCallbacks(std::move(lock), address, 1, is_write, false, true);
+      memory.TriggerPhysicalWriteCallbacks(std::move(lock), address, 1, is_write, false);
   return was_watched || (is_write && memory.RecoverStaleProtection(address, host_byte));
 }
 
@@ -462,8 +468,9 @@ bool Memory::Restore(stream::ByteStream* stream) {
 }
 
 void Memory::ClearVirtualPageTables() {
-  for (VirtualHeap* heap : {&heaps_.v00000000, &heaps_.v40000000, &heaps_.v80000000,
-                            &heaps_.v90000000, &heaps_.physical}) {
+  for (BaseHeap* heap :
+       std::initializer_list<BaseHeap*>{&heaps_.v00000000, &heaps_.v40000000, &heaps_.v80000000,
+                                        &heaps_.v90000000, &heaps_.physical}) {
     heap->ClearPageTable();
   }
 }

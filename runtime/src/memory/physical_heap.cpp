@@ -1,5 +1,13 @@
 // The views of physical memory: their allocations, which the physical heap has to grant, and the
 // write watches over their pages.
+//
+// One rule holds for each host page of a view: it allows what the view's page table allows the
+// guest, but no write while it is watched. So the next write to a watched page is always reported,
+// also when its protection has changed since. Pages that the view has not committed are open: there
+// the guest reaches what it has allocated through another view.
+//
+// Who changes pages holds GlobalMutex from before the physical heap grants the change until the
+// view has followed. Between the two the watches end, if the memory changes hands.
 
 #include <algorithm>
 #include <bit>
@@ -34,8 +42,10 @@ void PhysicalHeap::Initialize(Memory* memory, uint8_t* membase, HeapType heap_ty
                        heap_base >= kTopViewBase ? kTopViewShift : 0);
   parent_heap_ = parent;
   system_page_size_ = static_cast<uint32_t>(HostPageSize());
-  watch_bits_.resize(AllHostPages().last / 64 + 1);
+  watch_bits_ = std::vector<std::atomic<uint64_t>>(AllHostPages().last / 64 + 1);
 }
+
+// Allocations.
 
 bool PhysicalHeap::Alloc(uint32_t size, uint32_t alignment, uint32_t allocation_type,
                          uint32_t protect, bool, uint32_t* out_address) {
@@ -61,26 +71,44 @@ bool PhysicalHeap::AllocRange(uint32_t low_address, uint32_t high_address, uint3
   Outcome pinned;
   {
     const GlobalLock global_lock = AcquireGlobalMutex();
-    std::unique_lock lock(heap_mutex_);
     uint32_t physical_address;
     granted = parent_heap_->TakeRange(
         PhysicalAddressOf(low_address), PhysicalAddressOf(high_address), rounded_size,
         RoundToPages(alignment), allocation_type, protect, top_down, &physical_address);
     if (!granted.error) {
       const uint32_t address = physical_address + heap_base_ - host_address_offset_;
-      pinned =
-          TakeFixed(address, rounded_size, allocation_type | kMemoryAllocationReserve, protect);
-      if (pinned.error) {
-        parent_heap_->FreeRegion(physical_address, nullptr);
-      } else {
-        *out_address = address;
-      }
+      pinned = Pin(address, rounded_size, allocation_type | kMemoryAllocationReserve, protect);
+      if (!pinned.error) *out_address = address;
     }
-    lock.unlock();
-    // Somebody may keep a copy of the pages from before.
-    if (*out_address) EndWatches(*out_address, rounded_size, true);
   }
   return ReportAllocation(granted, pinned);
+}
+
+bool PhysicalHeap::AllocFixed(uint32_t address, uint32_t size, uint32_t alignment,
+                              uint32_t allocation_type, uint32_t protect) {
+  uint64_t unit;
+  if (!SettleAlignment(address, alignment, &unit)) return false;
+  const uint64_t rounded_size = RoundToPages(size);
+  Outcome granted;
+  Outcome pinned;
+  {
+    const GlobalLock global_lock = AcquireGlobalMutex();
+    granted =
+        parent_heap_->TakeFixed(PhysicalAddressOf(address), rounded_size, allocation_type, protect);
+    if (!granted.error) pinned = Pin(address, rounded_size, allocation_type, protect);
+  }
+  return ReportAllocation(granted, pinned);
+}
+
+// Takes what the physical heap has granted, or gives it back.
+BaseHeap::Outcome PhysicalHeap::Pin(uint32_t address, uint64_t size, uint32_t allocation_type,
+                                    uint32_t protect) {
+  EndWatches(address, size);
+  const Outcome pinned = TakeFixed(address, size, allocation_type, protect);
+  if (pinned.error && (allocation_type & kMemoryAllocationReserve)) {
+    parent_heap_->FreeRegion(PhysicalAddressOf(address), nullptr);
+  }
+  return pinned;
 }
 
 bool PhysicalHeap::ReportAllocation(const Outcome& granted, const Outcome& pinned) {
@@ -93,46 +121,11 @@ bool PhysicalHeap::ReportAllocation(const Outcome& granted, const Outcome& pinne
   return true;
 }
 
-bool PhysicalHeap::AllocFixed(uint32_t address, uint32_t size, uint32_t alignment,
-                              uint32_t allocation_type, uint32_t protect) {
-  uint64_t unit;
-  if (!SettleAlignment(address, alignment, &unit)) return false;
-  const uint64_t rounded_size = RoundToPages(size);
-  const uint32_t physical_address = PhysicalAddressOf(address);
-  Outcome granted;
-  Outcome pinned;
-  {
-    const GlobalLock global_lock = AcquireGlobalMutex();
-    // Pages that are committed again get a new protection, which would end their watches unnoticed.
-    EndWatches(address, rounded_size, true);
-    std::lock_guard lock(heap_mutex_);
-    granted = parent_heap_->TakeFixed(physical_address, rounded_size, allocation_type, protect);
-    if (!granted.error) {
-      pinned = TakeFixed(address, rounded_size, allocation_type, protect);
-      if (pinned.error && (allocation_type & kMemoryAllocationReserve)) {
-        parent_heap_->FreeRegion(physical_address, nullptr);
-      }
-    }
-  }
-  return ReportAllocation(granted, pinned);
-}
-
-// Ends the watches over guest pages that change as a whole. That happens outside the heaps' locks,
-// since the callbacks may want locks of their own; the caller keeps new watches away with the
-// global lock.
-void PhysicalHeap::EndWatches(uint32_t address, uint64_t size, bool unprotect) {
-  if (size == 0) return;
-  const uint32_t in_page = (address - heap_base_) % page_size_;
-  const uint64_t length = std::min<uint64_t>(RoundToPages(in_page + size), heap_size_);
-  InvalidateWatchedRange(AcquireGlobalMutex(), address - in_page, static_cast<uint32_t>(length),
-                         true, true, unprotect);
-}
-
 bool PhysicalHeap::Decommit(uint32_t address, uint32_t size) {
   const GlobalLock global_lock = AcquireGlobalMutex();
-  EndWatches(address, size, true);
-  std::lock_guard lock(heap_mutex_);
+  WidenToPages(&address, &size);
   parent_heap_->DecommitPages(PhysicalAddressOf(address), size);
+  EndWatches(address, size);
   DecommitPages(address, size);
   return true;
 }
@@ -147,7 +140,7 @@ bool PhysicalHeap::Release(uint32_t address, uint32_t* out_region_size) {
     const GlobalLock global_lock = AcquireGlobalMutex();
     freed = parent_heap_->FreeRegion(PhysicalAddressOf(address), out_region_size);
     if (!freed.error) {
-      EndWatches(address, region_size, true);
+      EndWatches(address, region_size);
       unpinned = FreeRegion(address, out_region_size);
     }
   }
@@ -158,14 +151,11 @@ bool PhysicalHeap::Release(uint32_t address, uint32_t* out_region_size) {
 bool PhysicalHeap::Protect(uint32_t address, uint32_t size, uint32_t protect,
                            uint32_t* out_old_protect) {
   if (!CheckProtectRange(address, size)) return false;
+  WidenToPages(&address, &size);
   Outcome granted;
   Outcome outcome;
   {
     const GlobalLock global_lock = AcquireGlobalMutex();
-    if (protect & (kMemoryProtectWrite | kMemoryProtectWriteCombine)) {
-      EndWatches(address, size, false);
-    }
-    std::lock_guard lock(heap_mutex_);
     granted =
         parent_heap_->ProtectPages(PhysicalAddressOf(address), size, protect, out_old_protect);
     if (!granted.error) outcome = ProtectPages(address, size, protect, nullptr);
@@ -173,6 +163,16 @@ bool PhysicalHeap::Protect(uint32_t address, uint32_t size, uint32_t protect,
   if (!Report(granted)) return Report({"PhysicalHeap::Protect failed due to parent heap failure"});
   return Report(outcome);
 }
+
+// The physical heap's pages are smaller than the view's, which change as a whole.
+void PhysicalHeap::WidenToPages(uint32_t* address, uint32_t* size) const {
+  const uint32_t in_page = (*address - heap_base_) % page_size_;
+  *address -= in_page;
+  *size = static_cast<uint32_t>(
+      std::min<uint64_t>(RoundToPages(uint64_t{in_page} + *size), heap_end() - *address + 1));
+}
+
+// Watches.
 
 std::optional<PhysicalHeap::HostPages> PhysicalHeap::HostPagesOf(uint64_t physical_address,
                                                                  uint64_t length) const {
@@ -188,39 +188,52 @@ bool PhysicalHeap::IsWatched(uint32_t host_page) const {
   return watch_bits_[host_page / 64] >> (host_page % 64) & 1;
 }
 
-bool PhysicalHeap::IsAnyWatched(HostPages pages) const {
-  uint64_t found = 0;
+uint64_t PhysicalHeap::CountWatched(HostPages pages) const {
+  uint64_t count = 0;
   ForEachWatchWord(watch_bits_, pages.first, pages.last,
-                   [&](uint64_t word, uint64_t mask) { found |= word & mask; });
-  return found != 0;
+                   [&](uint64_t word, uint64_t mask) { count += std::popcount(word & mask); });
+  return count;
 }
 
 void PhysicalHeap::SetWatched(HostPages pages, bool watched) {
-  ForEachWatchWord(watch_bits_, pages.first, pages.last, [&](uint64_t& word, uint64_t mask) {
-    word = watched ? word | mask : word & ~mask;
+  ForEachWatchWord(watch_bits_, pages.first, pages.last,
+                   [&](std::atomic<uint64_t>& word, uint64_t mask) {
+                     watched ? word.fetch_or(mask) : word.fetch_and(~mask);
+                   });
+}
+
+PageAccess PhysicalHeap::GuestAccess(uint32_t host_page) const {
+  const uint32_t offset = host_page * system_page_size_ - host_address_offset_;
+  const PageEntry page = page_table_[offset >> page_size_shift_];
+  return page.committed ? ToPageAccess(page.current_protect) : PageAccess::kReadWrite;
+}
+
+// `access_of` answers what each host page is to allow.
+template <class AccessOf>
+bool PhysicalHeap::ProtectHostPages(HostPages pages, AccessOf&& access_of) const {
+  bool complete = true;
+  for (uint32_t first = pages.first; first <= pages.last;) {
+    const PageAccess access = access_of(first);
+    uint32_t end = first + 1;
+    while (end <= pages.last && access_of(end) == access) ++end;
+    uint8_t* const start = membase_ + heap_base_ + size_t{first} * system_page_size_;
+    complete &= HostProtect(start, size_t{end - first} * system_page_size_, access);
+    first = end;
+  }
+  return complete;
+}
+
+bool PhysicalHeap::SetHostAccess(uint32_t first_page, uint32_t count, PageAccess access) {
+  const uint64_t offset = uint64_t{first_page} << page_size_shift_;
+  const uint64_t size = uint64_t{count} << page_size_shift_;
+  return ProtectHostPages(*HostPagesOf(host_address_offset_ + offset, size), [&](uint32_t page) {
+    return IsWatched(page) ? std::min(access, PageAccess::kRead) : access;
   });
 }
 
-bool PhysicalHeap::IsGuestWritable(uint32_t host_page) const {
-  const uint32_t offset = host_page * system_page_size_ - host_address_offset_;
-  const PageEntry page = page_table_[offset >> page_size_shift_];
-  return ToPageAccess(page.current_protect) == PageAccess::kReadWrite;
-}
-
-std::optional<PhysicalHeap::HostPages> PhysicalHeap::NextRun(HostPages pages, bool watched) const {
-  const auto belongs = [&](uint32_t page) {
-    return IsWatched(page) == watched && IsGuestWritable(page);
-  };
-  while (pages.first <= pages.last && !belongs(pages.first)) ++pages.first;
-  if (pages.first > pages.last) return std::nullopt;
-  uint32_t last = pages.first;
-  while (last < pages.last && belongs(last + 1)) ++last;
-  return HostPages{pages.first, last};
-}
-
-bool PhysicalHeap::ProtectHostPages(HostPages pages, PageAccess access) const {
-  uint8_t* const start = membase_ + heap_base_ + size_t{pages.first} * system_page_size_;
-  return HostProtect(start, size_t{pages.last - pages.first + 1} * system_page_size_, access);
+bool PhysicalHeap::OpenHostPages(HostPages pages) {
+  SetWatched(pages, false);
+  return ProtectHostPages(pages, [this](uint32_t page) { return GuestAccess(page); });
 }
 
 bool PhysicalHeap::WatchRange(uint32_t physical_address, uint32_t length, bool write_watch,
@@ -228,37 +241,36 @@ bool PhysicalHeap::WatchRange(uint32_t physical_address, uint32_t length, bool w
   const std::optional<HostPages> pages = HostPagesOf(physical_address, length);
   if (!write_watch || !pages) return true;
   const GlobalLock global_lock = AcquireGlobalMutex();
-  bool complete = true;
-  std::optional<HostPages> run = NextRun(*pages, false);
-  while (run) {
-    if (ProtectHostPages(*run, no_access ? PageAccess::kNone : PageAccess::kRead)) {
-      SetWatched(*run, true);
-    } else {
-      complete = false;
-    }
-    run = NextRun({run->last + 1, pages->last}, false);
-  }
-  // The guest cannot write to the others. When it is allowed to, that counts as a write.
-  for (uint32_t page = pages->first; page <= pages->last; ++page) {
-    if (!IsGuestWritable(page)) SetWatched({page, page}, true);
-  }
+  if (CountWatched(*pages) == pages->last - pages->first + 1) return true;
+  SetWatched(*pages, true);
+  const PageAccess most = no_access ? PageAccess::kNone : PageAccess::kRead;
+  const bool complete =
+      ProtectHostPages(*pages, [&](uint32_t page) { return std::min(GuestAccess(page), most); });
+  if (!complete) OpenHostPages(*pages);
   return complete;
 }
 
-bool PhysicalHeap::UnprotectWatchedPages(HostPages pages) const {
-  bool complete = true;
-  std::optional<HostPages> run = NextRun(pages, true);
-  while (run) {
-    complete &= ProtectHostPages(*run, PageAccess::kReadWrite);
-    run = NextRun({run->last + 1, pages.last}, true);
+// Of memory that changes hands.
+void PhysicalHeap::EndWatches(uint32_t address, uint64_t size) {
+  InvalidateWatchedRange(AcquireGlobalMutex(), address, static_cast<uint32_t>(size), true, true);
+}
+
+// Changes no bit, but has its place among the changes: who sets one later finds the caller's bytes.
+bool PhysicalHeap::MayBeWatched(uint32_t address, uint32_t length) {
+  const std::optional<HostPages> pages = HostPagesOf(PhysicalAddressOf(address), length);
+  uint64_t found = 0;
+  if (pages) {
+    ForEachWatchWord(
+        watch_bits_, pages->first, pages->last,
+        [&](std::atomic<uint64_t>& word, uint64_t mask) { found |= word.fetch_or(0) & mask; });
   }
-  return complete;
+  return found != 0;
 }
 
 bool PhysicalHeap::InvalidateWatchedRange(GlobalLock, uint32_t address, uint32_t length,
-                                          bool is_write, bool exact, bool unprotect) {
+                                          bool is_write, bool exact) {
   const std::optional<HostPages> request = HostPagesOf(PhysicalAddressOf(address), length);
-  if (!is_write || !request || !IsAnyWatched(*request)) return false;
+  if (!is_write || !request || !CountWatched(*request)) return false;
 
   // The callbacks see whole host pages.
   const auto byte_range = [this](HostPages pages) {
@@ -266,7 +278,6 @@ bool PhysicalHeap::InvalidateWatchedRange(GlobalLock, uint32_t address, uint32_t
         std::max(pages.first * system_page_size_, host_address_offset_),
         std::min((pages.last + 1) * system_page_size_, host_address_offset_ + heap_size_) - 1};
   };
-  exact |= !unprotect;
   const PhysicalRange written = byte_range(*request);
   const PhysicalRange unneeded = memory_->ReportPhysicalWrite(written, exact);
 
@@ -278,14 +289,12 @@ bool PhysicalHeap::InvalidateWatchedRange(GlobalLock, uint32_t address, uint32_t
         std::min(std::max(unneeded.last, written.last), written.last | (kUnwatchBlock - 1));
     pages = *HostPagesOf(first, uint64_t{last} - first + 1);
   }
-  if (unprotect && !UnprotectWatchedPages(pages)) {
+  if (!OpenHostPages(pages)) {
     // Making part of a run writable takes one more of the host's mappings, and none was left.
     // Whole runs take none.
-    pages = AllHostPages();
-    memory_->ReportPhysicalWrite(byte_range(pages), true);
-    UnprotectWatchedPages(pages);
+    memory_->ReportPhysicalWrite(byte_range(AllHostPages()), true);
+    OpenHostPages(AllHostPages());
   }
-  SetWatched(pages, false);
   return true;
 }
 

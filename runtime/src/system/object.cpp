@@ -74,7 +74,7 @@ XObject::XObject(KernelState* kernel_state, XObjectKind kind)
 
 XObject::~XObject() {
   if (!guest_object_) return;
-  kernel_state_->object_table()->UnbindGuestHeader(guest_object_, this);
+  kernel_state_->guest_headers()->Unbind(guest_object_, this);
   if (!owns_guest_object_) return;
   const uint32_t block = guest_object_ - sizeof(GuestObjectPrefix);
   GuestMemory()->FreeKernelMemory(
@@ -199,7 +199,7 @@ uint8_t* XObject::AllocateGuestObject(uint32_t size) {
 void XObject::BindGuestObject(uint32_t header_address) {
   const GlobalLock lock = AcquireGlobalMutex();
   guest_object_ = header_address;
-  kernel_state_->object_table()->BindGuestHeader(header_address, this);
+  kernel_state_->guest_headers()->Bind(header_address, this);
   auto* header = GuestRecord<DISPATCHER_HEADER>();
   header->native.marker = kNativeObjectMarker;
   header->native.handle = handle();
@@ -210,22 +210,22 @@ object_ref<XObject> XObject::FromGuestObject(KernelState* kernel_state, DISPATCH
   if (!header) return nullptr;
   const uint32_t address = kernel_state->memory()->GuestAddressOf(header);
   const GlobalLock lock = AcquireGlobalMutex();
-  if (header->is_bound()) return kernel_state->object_table()->ObjectOfGuestHeader(address);
+  if (header->is_bound()) return kernel_state->guest_headers()->Find(address);
 
   object_ref<XObject> object;
   switch (type_hint == kHeaderType ? header->type : type_hint) {
     case kNotificationEvent:
     case kSynchronizationEvent: {
-      auto event = MakeObject<XEvent>(kernel_state);
+      auto event = NewObject<XEvent>(kernel_state);
       event->SetupFromGuest(header);
       object = std::move(event);
       break;
     }
     case kMutantObject:
-      object = MakeObject<XMutant>(kernel_state);
+      object = NewObject<XMutant>(kernel_state);
       break;
     case kSemaphoreObject: {
-      auto semaphore = MakeObject<XSemaphore>(kernel_state);
+      auto semaphore = NewObject<XSemaphore>(kernel_state);
       semaphore->SetupFromGuest(reinterpret_cast<KSEMAPHORE*>(header));
       object = std::move(semaphore);
       break;
@@ -234,6 +234,7 @@ object_ref<XObject> XObject::FromGuestObject(KernelState* kernel_state, DISPATCH
       return nullptr;
   }
   object->BindGuestObject(address);
+  object->PublishHandle();
   return object;
 }
 
@@ -264,7 +265,7 @@ bool XObject::RestoreCommonState(stream::ByteStream* stream) {
   }
   owns_guest_object_ = owns_guest_object;
   guest_object_ = guest_object;
-  kernel_state_->object_table()->BindGuestHeader(guest_object, this);
+  kernel_state_->guest_headers()->Bind(guest_object, this);
   return true;
 }
 

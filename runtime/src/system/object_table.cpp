@@ -10,7 +10,6 @@
 
 #include "zub/core/global_mutex.h"
 #include "zub/core/log.h"
-#include "zub/core/text.h"
 #include "zub/system/thread.h"
 
 namespace zub::system::util {
@@ -40,16 +39,10 @@ void ObjectTable::Entry::Unlock(XObject* object) {
   object_.store(reinterpret_cast<uintptr_t>(object), std::memory_order_release);
 }
 
-size_t ObjectTable::NameHash::operator()(std::string_view name) const {
-  uint64_t hash = 0xCBF29CE484222325;
-  for (char letter : name) {
-    hash = (hash ^ static_cast<uint8_t>(LowerAscii(letter))) * 0x100000001B3;
-  }
-  return hash;
-}
-
-bool ObjectTable::NameEqual::operator()(std::string_view left, std::string_view right) const {
-  return EqualsIgnoringCase(left, right);
+void ObjectTable::Entry::UnlockFree() {
+  handle_references = 0;
+  held = false;
+  Unlock(nullptr);
 }
 
 ObjectTable::ObjectTable() = default;
@@ -151,16 +144,15 @@ X_STATUS ObjectTable::CloneHandle(uint32_t handle, uint32_t* out_handle) {
 object_ref<XObject> ObjectTable::ClearEntry(uint32_t slot) {
   Entry& entry = EntryAt(slot);
   object_ref<XObject> object(entry.Lock());
-  entry.handle_references = 0;
-  entry.Unlock(nullptr);
-  if (!object) return object;
+  entry.UnlockFree();
   if (StepsTo(slot) < StepsTo(first_free_slot_)) first_free_slot_ = slot;
+  if (!object) return object;
 
   const uint32_t handle = HandleOfSlot(slot);
   std::erase(object->handles_, handle);
   const uint32_t next_handle = object->handles_.empty() ? 0 : object->handles_.front();
   object->primary_handle_.store(next_handle, std::memory_order_release);
-  if (!object->name().empty()) MoveObjectName(object->name(), handle, next_handle);
+  if (!object->name().empty()) names_.Move(object->name(), handle, next_handle);
   if (FLAGS(log_noisy)) {
     ZUB_DEBUG(Sys, "Removed handle:{:08X} for {}", handle, ClassNameOf(*object));
   }
@@ -175,8 +167,8 @@ X_STATUS ObjectTable::RemoveHandle(uint32_t handle) {
   if (!entry) return X_STATUS_INVALID_HANDLE;
   const uint32_t references = entry->handle_references;
   object = ClearEntry(SlotOfHandle(handle));
-  // One of them was the handle itself. The others are those of pointers and of the running thread,
-  // which will be given back on what is the primary handle then.
+  // One of them was the handle itself. The others are those of pointers, which will be given back
+  // on what is the primary handle then.
   if (object && object->handle() && references > 1) {
     EntryForHandle(object->handle())->handle_references += references - 1;
   }
@@ -198,9 +190,23 @@ X_STATUS ObjectTable::DropHandleReference(uint32_t handle) {
   const GlobalLock lock = AcquireGlobalMutex();
   Entry* entry = EntryForHandle(handle);
   if (!entry) return X_STATUS_INVALID_HANDLE;
-  if (entry->is_free() || --entry->handle_references) return X_STATUS_SUCCESS;
+  if (entry->is_free() || !entry->handle_references) return X_STATUS_SUCCESS;
+  if (--entry->handle_references || entry->held) return X_STATUS_SUCCESS;
   object = ClearEntry(SlotOfHandle(handle));
   return X_STATUS_SUCCESS;
+}
+
+void ObjectTable::HoldHandle(uint32_t handle) {
+  const GlobalLock lock = AcquireGlobalMutex();
+  if (Entry* entry = EntryForHandle(handle)) entry->held = true;
+}
+
+void ObjectTable::ReleaseHeldHandle(uint32_t handle) {
+  object_ref<XObject> object;
+  const GlobalLock lock = AcquireGlobalMutex();
+  Entry* entry = EntryForHandle(handle);
+  if (!entry || !std::exchange(entry->held, false)) return;
+  if (!entry->handle_references) object = ClearEntry(SlotOfHandle(handle));
 }
 
 uint32_t ObjectTable::ResolvePseudoHandle(uint32_t handle) {
@@ -248,8 +254,7 @@ std::vector<object_ref<XObject>> ObjectTable::ClearEntries(bool with_host_object
       entry.Unlock(object);
       continue;
     }
-    entry.handle_references = 0;
-    entry.Unlock(nullptr);
+    entry.UnlockFree();
     if (object) objects.emplace_back(object);
   }
   return objects;
@@ -270,76 +275,25 @@ void ObjectTable::DropGuestObjects() {
   first_free_slot_ = search_start_;
 }
 
-void ObjectTable::BindGuestHeader(uint32_t header_address, XObject* object) {
-  const GlobalLock lock = AcquireGlobalMutex();
-  XObject* const previous = std::exchange(guest_headers_[header_address], object);
-  if (!previous || previous == object || !previous->TryAddReference()) return;
-  const object_ref<XObject> reference(previous);
-  previous->DropHandleReference();
-}
-
-void ObjectTable::UnbindGuestHeader(uint32_t header_address, const XObject* object) {
-  const GlobalLock lock = AcquireGlobalMutex();
-  const auto entry = guest_headers_.find(header_address);
-  if (entry != guest_headers_.end() && entry->second == object) guest_headers_.erase(entry);
-}
-
-// Not by the handle in the header: the guest may have closed that one and kept a duplicate.
-object_ref<XObject> ObjectTable::ObjectOfGuestHeader(uint32_t header_address) {
-  const GlobalLock lock = AcquireGlobalMutex();
-  const auto entry = guest_headers_.find(header_address);
-  if (entry == guest_headers_.end()) return nullptr;
-  XObject* const object = entry->second;
-  return object->handle() && object->TryAddReference() ? object_ref<XObject>(object) : nullptr;
-}
-
 X_STATUS ObjectTable::BindObjectName(std::string_view name, uint32_t handle) {
-  const std::lock_guard lock(name_mutex_);
-  return names_.try_emplace(std::string(name), handle).second ? X_STATUS_SUCCESS
-                                                              : X_STATUS_OBJECT_NAME_COLLISION;
+  return names_.Bind(name, handle) ? X_STATUS_SUCCESS : X_STATUS_OBJECT_NAME_COLLISION;
 }
 
 X_STATUS ObjectTable::FindHandleByName(std::string_view name, uint32_t* out_handle) {
   const GlobalLock lock = AcquireGlobalMutex();  // until the reference is added, the handle stays
-  {
-    const std::lock_guard lock(name_mutex_);
-    const auto entry = names_.find(name);
-    if (entry == names_.end()) {
-      *out_handle = 0xFFFFFFFF;
-      return X_STATUS_OBJECT_NAME_NOT_FOUND;
-    }
-    *out_handle = entry->second;
-  }
-  if (const object_ref<XObject> object = ObjectRefForHandle(*out_handle)) {
-    object->AddHandleReference();
-  }
+  const uint32_t handle = names_.Find(name);
+  *out_handle = handle ? handle : 0xFFFFFFFF;
+  if (!handle) return X_STATUS_OBJECT_NAME_NOT_FOUND;
+  if (const object_ref<XObject> object = ObjectRefForHandle(handle)) object->AddHandleReference();
   return X_STATUS_SUCCESS;
-}
-
-void ObjectTable::EraseObjectName(std::string_view name) {
-  const std::lock_guard lock(name_mutex_);
-  const auto entry = names_.find(name);
-  if (entry != names_.end()) names_.erase(entry);
-}
-
-// A name goes with the last handle of the object that owns it; until then another handle takes it
-// over. Objects whose name was taken already own no binding.
-void ObjectTable::MoveObjectName(const std::string& name, uint32_t old_handle,
-                                 uint32_t new_handle) {
-  const std::lock_guard lock(name_mutex_);
-  const auto entry = names_.find(name);
-  if (entry == names_.end() || entry->second != old_handle) return;
-  if (new_handle) {
-    entry->second = new_handle;
-  } else {
-    names_.erase(entry);
-  }
 }
 
 bool ObjectTable::SaveEntries(stream::ByteStream* stream) {
   const GlobalLock lock = AcquireGlobalMutex();
   stream->Write<uint32_t>(capacity_);
-  for (uint32_t slot = 0; slot < capacity_; ++slot) stream->Write(EntryAt(slot).handle_references);
+  for (uint32_t slot = 0; slot < capacity_; ++slot) {
+    stream->Write<uint32_t>(EntryAt(slot).handle_references + EntryAt(slot).held);
+  }
   return true;
 }
 

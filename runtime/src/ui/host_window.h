@@ -16,8 +16,8 @@ class HostWindow final : public Window, private platform::WindowEventHandler {
 
   HWND NativeHandle() const override { return window_.get(); }
   uint32_t CurrentDpi() const override { return dpi_; }
-  void ConfineCursor(bool confine) override {
-    if (window_) window_->ConfineCursor(confine);
+  bool ConfineCursor(bool confine) override {
+    return !window_ || window_->ConfineCursor(confine);
   }
   void MoveCursor(POINT position) override {
     if (window_) window_->MoveCursor(position);

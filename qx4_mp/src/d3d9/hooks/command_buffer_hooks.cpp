@@ -4,6 +4,7 @@
 #include <atomic>
 
 #include "d3d9/hooks/forwarding.h"
+#include "d3d9/renderer/recording/constant_binding_store.h"
 #include "game_layout.h"
 #include "override_support.h"
 #include "zub/core/log.h"
@@ -29,6 +30,11 @@ void LogCmdBufTraffic(std::atomic<uint64_t>& calls) {
            started_playbacks.load());
 }
 
+// What runs a command buffer may be given a device, which it then sends the constants of.
+void CaptureIfDevice(uint32_t argument) {
+  if (ConstantBindingStore::IsKnownDevice(argument)) CaptureDirtyMasks(argument);
+}
+
 void DisableCmdBufWorker(uint8_t* base) {
   const auto dvar = game::At<game::Dvar>(base, *game::At<be_u32>(base, game::kCmdBufWorkerDvar));
   if (!dvar || !dvar->enabled) return;
@@ -47,13 +53,13 @@ QX4_HOOK(DisableCmdBufWorkerDvar, zub_824DA538) {
 
 QX4_HOOK(CmdBufRunHook_820DC360, zub_820DC360) {
   LogCmdBufTraffic(runs);
-  CaptureDirtyMasks(ctx.r3.u32);
+  CaptureIfDevice(ctx.r3.u32);
   CallGuest(body, ctx, base);
 }
 
 QX4_HOOK(CmdBufAsyncRunHook_820DCF10, zub_820DCF10) {
   LogCmdBufTraffic(async_runs);
-  CaptureDirtyMasks(ctx.r3.u32);
+  CaptureIfDevice(ctx.r3.u32);
   CallGuest(body, ctx, base);
 }
 

@@ -87,6 +87,11 @@ zub::ui::Window* Renderer::FindOutputWindow() {
 bool Renderer::Initialize(zub::ui::Window* window) {
   const std::lock_guard lock(device_mutex_);
   if (session_ || is_shut_down_) return has_device_;
+  if (!ShaderCache::Get().Load()) {
+    ZUB_ERROR(Gpu, "qx4_d3d9: shader cache unavailable; every draw would miss");
+    is_shut_down_ = true;
+    return false;
+  }
   if (auto output = OutputWindow::Open(window, [this] { Shutdown(); })) {
     session_ = Session::Open(std::move(output));
   }

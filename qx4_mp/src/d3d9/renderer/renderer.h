@@ -29,7 +29,7 @@ class Renderer {
   ~Renderer();
 
   // Has the UI thread make the device, if there is none. After a failure it waits a few seconds
-  // before it tries again.
+  // before it tries again; without the cache's shaders it never does.
   bool EnsureDevice();
 
   // The UI thread's. Without a window the renderer opens one. A shutdown is final.

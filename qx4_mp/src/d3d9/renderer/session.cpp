@@ -64,10 +64,7 @@ std::unique_ptr<Renderer::Session> Renderer::Session::Open(std::unique_ptr<Outpu
   if (!device) return nullptr;
   const uint32_t max_anisotropy = MaxAnisotropyOf(*device);
   ZUB_INFO(Gpu, "qx4_d3d9: max anisotropy {}", max_anisotropy);
-  if (!ShaderCache::Get().Initialize(device.Get())) {
-    ZUB_ERROR(Gpu, "qx4_d3d9: shader cache unavailable; every draw would miss");
-    return nullptr;
-  }
+  ShaderCache::Get().Initialize(device.Get());
   return std::unique_ptr<Session>(
       new Session(std::move(output), std::move(device), max_anisotropy));
 }
@@ -107,7 +104,7 @@ void Renderer::Session::BeginFrame() {
 }
 
 void Renderer::Session::CaptureDirtyMasks(const GuestDevice& device) {
-  for (const Stage stage : kStages) dirty_masks_[stage] |= device.dirty_masks[stage];
+  shaders_.NoteDirtyMasks(device);
   profiler_.NoteDirtyMasks(device);
 }
 
@@ -118,11 +115,9 @@ const GuestDevice* Renderer::Session::BeginDraw(uint32_t device_address) {
   return device;
 }
 
-// Uses up the dirty masks.
 void Renderer::Session::ResolveShaders(uint32_t device_address, const GuestDevice& device,
                                        DrawStateSnapshot& draw) {
-  if (!shaders_.ResolveShadersAndConstants(device_address, device, std::exchange(dirty_masks_, {}),
-                                           draw, recording_.arena)) {
+  if (!shaders_.ResolveShadersAndConstants(device_address, device, draw, recording_.arenas)) {
     shaders_.ReportCacheMiss(draw, recorded_target_size_.width, recorded_target_size_.height);
   }
 }
@@ -135,7 +130,6 @@ void Renderer::Session::RecordDraw(uint32_t device_address, const DrawRange& ran
   const uint32_t index = recording_.snapshots.size();
   DrawStateSnapshot& draw = recording_.snapshots.emplace_back(*device, range);
   draw.draw_key = DrawKeyOf(draw);
-  draw.constant_delta = recording_.RecordConstantDelta(*device, dirty_masks_);
   ResolveShaders(device_address, *device, draw);
   profiler_.EndCapture();
   DispatchRecord(DrawCommand{index});
@@ -156,7 +150,6 @@ void Renderer::Session::RecordTarget(const RenderTargetCommand& command) {
 void Renderer::Session::RecordResolve(ResolveCommand command) {
   command.writeback = command.dest_texture && ResourceTracker::Get().WantResolveWriteback(
                                                   DecodeTextureFetch(command.destination));
-  shaders_.ForgetConstants();
   Record(command);
   // The guest is about to read the pixels.
   if (command.writeback) WaitForWorker();

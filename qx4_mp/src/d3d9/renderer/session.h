@@ -61,7 +61,6 @@ class Renderer::Session {
   DrawWorker worker_;
 
   bool async_this_frame_ = false;
-  PerStage<uint64_t> dirty_masks_ = {UINT64_MAX, UINT64_MAX};  // since the last draw
   Extent recorded_target_size_;  // for messages: the executor may be far behind
   uint64_t draws_submitted_ = 0;
   uint64_t frames_presented_ = 0;

@@ -30,7 +30,7 @@ struct DeviceResources {
   IndexBuffers index_buffers{device, state};
 
   Surfaces surfaces{device, format_support.has_intz()};
-  Resolves resolves{device, state};
+  Resolves resolves{device, state, mirror};
   Writeback writeback{device};
 
   TextureCache textures{device, state, mirror, format_support, white_texture.Get()};

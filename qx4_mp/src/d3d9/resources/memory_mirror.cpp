@@ -14,6 +14,8 @@ namespace {
 using zub::graphics::PageRange;
 
 constexpr uint32_t kPrefillPagesPerFrame = 4096;
+constexpr uint32_t kPagesPerBlock = 64;
+constexpr uint32_t kMostUnwatchedPieces = 1024;
 
 uint8_t* AllocateMirror() {
   using namespace zub::memory;
@@ -34,6 +36,12 @@ PageRange GuestRange::pages() const {
   return {first, zub::DivideRoundingUp(limit, kPageSize) - first};
 }
 
+bool GuestWrites::HasWriteSince(uint64_t count, GuestRange range) const {
+  const size_t known = std::clamp<int64_t>(count - count_before, 0, list.size());
+  return std::ranges::any_of(std::span(list).subspan(known),
+                             [&](const PendingWrite& write) { return write.Overlaps(range); });
+}
+
 MemoryMirror::MemoryMirror()
     : memory_(*zub::memory::Memory::Active()),
       mirror_(AllocateMirror()),
@@ -51,6 +59,7 @@ MemoryMirror::~MemoryMirror() {
 std::span<const uint8_t> MemoryMirror::MirrorRead(uint32_t address, uint64_t length) {
   if (!mirror_) return LiveRead(address, length);
   if (!GuestPhysicalToHost(address, length)) return {};
+  read_.Assign(PagesOf(address, length), true);
   Snapshot(PagesOf(address, length));
   return {mirror_ + (address & kPhysicalAddressMask), length};
 }
@@ -58,8 +67,19 @@ std::span<const uint8_t> MemoryMirror::MirrorRead(uint32_t address, uint64_t len
 std::span<const uint8_t> MemoryMirror::LiveRead(uint32_t address, uint64_t length) {
   const uint8_t* const bytes = GuestPhysicalToHost(address, length);
   if (!bytes) return {};
+  read_.Assign(PagesOf(address, length), true);
   ArmWriteWatch(PagesOf(address, length));
   return {bytes, length};
+}
+
+// A page that was written in this frame counts as armed, and is not watched. What the host refuses
+// to watch is reported before the count is taken: that is no write.
+uint64_t MemoryMirror::WatchFromNowOn(GuestRange range) {
+  read_.Assign(range.pages(), true);
+  watch_armed_.Assign(range.pages(), false);
+  ArmWriteWatch(range.pages());
+  std::lock_guard lock(pending_mutex_);
+  return drained_count_ + pending_writes_.size();
 }
 
 // Watched first, so that a write during the copy is reported.
@@ -81,29 +101,47 @@ void MemoryMirror::ArmWriteWatch(PageRange pages) {
 }
 
 std::pair<uint32_t, uint32_t> MemoryMirror::OnPhysicalWrite(void* mirror, uint32_t address,
-                                                            uint32_t length, bool) {
+                                                            uint32_t length, bool exact) {
   MemoryMirror& self = *static_cast<MemoryMirror*>(mirror);
-  const PendingWrite write{address, length};
+  const GuestRange write{address, length};
   std::lock_guard lock(self.pending_mutex_);
-  self.pending_writes_.push_back(write);
-  const PageRange pages = write.pages();
-  return {pages.first * kPageSize, pages.count * kPageSize};
+  const PageRange unwatched = exact ? write.pages() : self.PagesToUnwatch(write.pages());
+  self.pending_writes_.push_back({write, unwatched});
+  return {unwatched.first * kPageSize, unwatched.count * kPageSize};
+}
+
+PageRange MemoryMirror::PagesToUnwatch(PageRange written) const {
+  const bool spares_read_pages = unwatched_pieces_ + pending_writes_.size() < kMostUnwatchedPieces;
+  const auto is_spared = [&](uint32_t page) { return spares_read_pages && read_[page]; };
+  uint32_t first = written.first;
+  uint32_t end = written.end();
+  while (first % kPagesPerBlock && !is_spared(first - 1)) --first;
+  while (end % kPagesPerBlock && !is_spared(end)) ++end;
+  return {first, end - first};
 }
 
 const GuestWrites& MemoryMirror::DrainWrites() {
-  for (const PendingWrite& write : drained_.list) drained_.pages.Assign(write.pages(), false);
+  for (const PendingWrite& write : drained_.list) drained_.pages.Assign(write.unwatched, false);
   drained_.list.clear();
   {
     std::lock_guard lock(pending_mutex_);
     drained_.list.swap(pending_writes_);
+    drained_.count_before = drained_count_;
+    drained_count_ += drained_.list.size();
   }
   for (const PendingWrite& write : drained_.list) {
     const PageRange pages = write.pages();
     for (uint8_t& count : std::span(page_writes_).subspan(pages.first, pages.count)) {
       count += count != UINT8_MAX;
     }
-    drained_.pages.Assign(pages, true);
-    Forget(write);
+    drained_.pages.Assign(write.unwatched, true);
+    read_.Assign(write.unwatched, false);
+    Forget(write.unwatched);
+  }
+  if (!drained_.list.empty()) {
+    uint32_t pieces = 0;
+    watch_armed_.ForEachRun({0, kPageCount}, false, [&](PageRange) { ++pieces; });
+    unwatched_pieces_ = pieces;
   }
   return drained_;
 }
@@ -123,9 +161,9 @@ void MemoryMirror::Prefill() {
   }
 }
 
-void MemoryMirror::Forget(GuestRange range) {
-  mirror_valid_.Assign(range.pages(), false);
-  watch_armed_.Assign(range.pages(), false);
+void MemoryMirror::Forget(PageRange pages) {
+  mirror_valid_.Assign(pages, false);
+  watch_armed_.Assign(pages, false);
 }
 
 size_t MemoryMirror::CountPendingWrites() {

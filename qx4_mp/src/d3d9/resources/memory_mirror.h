@@ -2,8 +2,13 @@
 //
 // A page is copied when it is first read, and stays as it was while the guest rewrites it: the
 // write is only noted, and the next frame begins by forgetting the pages that were written.
+//
+// Each piece of unwatched memory between watched pages takes two of the host's mappings, and a
+// process has few. So a write ends the watches of its whole block, but for the pages that somebody
+// has read; and when there are too many pieces, for these too.
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <mutex>
 #include <span>
@@ -31,13 +36,17 @@ struct GuestRange {
   zub::graphics::PageRange pages() const;
 };
 
-using PendingWrite = GuestRange;
+struct PendingWrite : GuestRange {
+  zub::graphics::PageRange unwatched;  // by it, and so perhaps written since
+};
 
 // The writes of one frame.
 struct GuestWrites {
-  bool Touch(GuestRange range) const { return !pages.AllAre(range.pages(), false); }
+  bool MayTouch(GuestRange range) const { return !pages.AllAre(range.pages(), false); }
+  bool HasWriteSince(uint64_t count_before, GuestRange range) const;
 
   std::vector<PendingWrite> list;  // as they arrived
+  uint64_t count_before = 0;       // of all writes, when the list began
   zub::graphics::PageBitmap pages{kPageCount};
 };
 
@@ -50,14 +59,17 @@ class MemoryMirror {
   // Both watch the range from now on, and are empty when it passes the end of memory.
   std::span<const uint8_t> MirrorRead(uint32_t address, uint64_t length);
   std::span<const uint8_t> LiveRead(uint32_t address, uint64_t length);
+  // For a copy of the range that is made elsewhere, now: tells the next write to it from those that
+  // have been noted already. Returns how many these are.
+  uint64_t WatchFromNowOn(GuestRange range);
 
   // Once a frame. The result is good until the next call.
   const GuestWrites& DrainWrites();
   // Once a frame, until it is through: watches the next part of memory and copies what is in use.
   void Prefill();
 
-  void Forget(GuestRange range);
-  void ClearPageBits() { Forget({0, kPhysicalMemorySize}); }
+  void Forget(GuestRange range) { Forget(range.pages()); }
+  void ClearPageBits() { Forget(GuestRange{0, kPhysicalMemorySize}); }
 
   // Up to 255.
   uint32_t WritesToPage(uint32_t page) const { return page < kPageCount ? page_writes_[page] : 0; }
@@ -67,13 +79,17 @@ class MemoryMirror {
  private:
   static std::pair<uint32_t, uint32_t> OnPhysicalWrite(void* mirror, uint32_t address,
                                                        uint32_t length, bool exact);
+  zub::graphics::PageRange PagesToUnwatch(zub::graphics::PageRange written) const;
   void Snapshot(zub::graphics::PageRange pages);
   void ArmWriteWatch(zub::graphics::PageRange pages);
+  void Forget(zub::graphics::PageRange pages);
 
   zub::memory::Memory& memory_;
   uint8_t* const mirror_;  // null when the host has no room for it
   zub::graphics::PageBitmap mirror_valid_{kPageCount};
   zub::graphics::PageBitmap watch_armed_{kPageCount};
+  zub::graphics::PageBitmap read_{kPageCount};  // since they were last written
+  std::atomic<uint32_t> unwatched_pieces_ = 0;  // when writes were last drained
   std::vector<uint8_t> page_writes_ = std::vector<uint8_t>(kPageCount);
   uint32_t prefill_next_ = 0;
   GuestWrites drained_;
@@ -81,6 +97,7 @@ class MemoryMirror {
   // Taken by whichever thread writes to a watched page, under GlobalMutex.
   std::mutex pending_mutex_;
   std::vector<PendingWrite> pending_writes_;
+  uint64_t drained_count_ = 0;
   zub::memory::PhysicalWriteCallback* const write_callback_;
 };
 

@@ -63,7 +63,9 @@ void ResourceTracker::AdvanceFrame() {
 
 void ResourceTracker::DrainMemoryWrites() {
   const GuestWrites& writes = resources_->mirror.DrainWrites();
-  if (!writes.list.empty()) resources_->textures.ApplyWrites(writes);
+  if (writes.list.empty()) return;
+  resources_->resolves.ApplyWrites(writes);
+  resources_->textures.ApplyWrites(writes);
 }
 
 void ResourceTracker::EvictUnusedResources() {
@@ -82,6 +84,11 @@ bool ResourceTracker::SetDefaultPixelsAddress(uint32_t address) {
 void ResourceTracker::InvalidateRange(uint32_t address, uint32_t length) {
   if (!resources_ || !length) return;
   const GuestRange range{address & kPhysicalAddressMask, length};
+  resources_->resolves.Invalidate(range);
+  ForgetTexels(range);
+}
+
+void ResourceTracker::ForgetTexels(GuestRange range) {
   resources_->mirror.Forget(range);
   resources_->textures.Invalidate(range);
 }
@@ -184,7 +191,7 @@ void ResourceTracker::ResolveColor(const TextureFetchDesc& destination, const Re
   if (!resources_) return;
   IDirect3DTexture9* const texture = resources_->resolves.CopyColor(destination, area);
   if (!texture) return;
-  if (writeback) resources_->writeback.ResolveWriteback(*texture, destination);
+  if (writeback) ForgetTexels(resources_->writeback.ResolveWriteback(*texture, destination));
   if (FLAGS(qx4_d3d9_dbg_framediff)) {
     DumpResolveComparison(resources_->device, *state_, *texture, destination);
   }

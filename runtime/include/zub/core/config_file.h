@@ -7,8 +7,12 @@
 
 namespace zub::cvar {
 
-void LoadConfig(const std::filesystem::path& path);
+// False when there is no file, or a mistake in it: then nothing is set.
+bool LoadConfig(const std::filesystem::path& path);
 void SaveConfig(const std::filesystem::path& path);
+
+// Sets a flag by name to a value that is not the user's. The file keeps his.
+bool SetFlagForThisRun(std::string_view name, std::string_view value);
 
 std::string GenerateConfigText();
 std::string DumpNonDefaultFlags();

@@ -10,20 +10,30 @@
 #pragma once
 
 #include <cstdint>
+#include <unordered_map>
 
 #include "platform/guest_code.h"
 #include "zub/guest/function.h"
 
-#define ZUB_GUEST_OVERRIDE(symbol)                               \
-  extern "C" ::zub::guest::GuestFunction __imp__##symbol;        \
-  static void symbol##_override(PPCContext& ctx, uint8_t* base); \
-  extern "C" void symbol(PPCContext& ctx, uint8_t* base) {       \
-    ::platform::HostScope host;                                  \
-    symbol##_override(ctx, base);                                \
-  }                                                              \
+#define ZUB_GUEST_OVERRIDE(symbol)                                                      \
+  extern "C" ::zub::guest::GuestFunction __imp__##symbol;                               \
+  static void symbol##_override(PPCContext& ctx, uint8_t* base);                        \
+  extern "C" void symbol(PPCContext& ctx, uint8_t* base) {                              \
+    ::platform::HostScope host;                                                         \
+    symbol##_override(ctx, base);                                                       \
+  }                                                                                     \
+  [[maybe_unused]] static const bool symbol##_is_listed =                               \
+      ::zub::guest::OverriddenFunctions().try_emplace(__imp__##symbol, #symbol).second; \
   static void symbol##_override([[maybe_unused]] PPCContext& ctx, [[maybe_unused]] uint8_t* base)
 
 namespace zub::guest {
+
+// The bodies that have an override, and its symbol. A function table that leads to such a body
+// passes the override by.
+inline std::unordered_map<RecompiledFunction, const char*>& OverriddenFunctions() {
+  static std::unordered_map<RecompiledFunction, const char*> functions;
+  return functions;
+}
 
 // Runs a guest function on the caller's registers. False when the thread was ended in it: the
 // caller returns as soon as it can.

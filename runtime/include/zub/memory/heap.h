@@ -5,6 +5,7 @@
 // pin the same pages in their own tables, and they keep the bits of the write watches.
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <mutex>
 #include <optional>
@@ -36,7 +37,6 @@ enum MemoryAllocationType : uint32_t {
 };
 
 PageAccess ToPageAccess(uint32_t protect);
-uint32_t FromPageAccess(PageAccess access);
 
 // One guest page. Snapshots hold these words as they are.
 union PageEntry {
@@ -75,6 +75,7 @@ class BaseHeap {
                      bool top_down, uint32_t* out_address);
   virtual bool AllocFixed(uint32_t address, uint32_t size, uint32_t alignment,
                           uint32_t allocation_type, uint32_t protect);
+  // The block lies between the two addresses, the last of which belongs to the range.
   virtual bool AllocRange(uint32_t low_address, uint32_t high_address, uint32_t size,
                           uint32_t alignment, uint32_t allocation_type, uint32_t protect,
                           bool top_down, uint32_t* out_address);
@@ -90,6 +91,7 @@ class BaseHeap {
   bool QuerySize(uint32_t address, uint32_t* out_size);
   bool QueryBaseAndSize(uint32_t* in_out_address, uint32_t* out_size);
   PageAccess QueryRangeAccess(uint32_t first_address, uint32_t last_address);
+  bool IsRangeCommitted(uint32_t first_address, uint32_t last_address);
 
   uint32_t CountUnreservedPages();
   uint32_t PageCount() const { return static_cast<uint32_t>(page_table_.size()); }
@@ -149,10 +151,12 @@ class BaseHeap {
   Outcome ProtectPages(uint32_t address, uint32_t size, uint32_t protect,
                        uint32_t* out_old_protect);
 
-  std::optional<uint32_t> FindFreePages(uint32_t low_page, uint32_t high_page, uint32_t count,
+  std::optional<uint32_t> FindFreePages(uint32_t low_page, uint32_t end_page, uint32_t count,
                                         uint32_t alignment, bool top_down) const;
   bool AllocateOnHost(uint32_t first_page, uint32_t count, uint32_t allocation_type,
                       uint32_t protect);
+  // Commits the host's pages, if they are not, and gives them the access that the guest gets.
+  virtual bool SetHostAccess(uint32_t first_page, uint32_t count, PageAccess access);
   void CutRegions(uint32_t first_page, uint32_t count);
   void SetRegion(uint32_t first_page, uint32_t count);
 
@@ -172,6 +176,13 @@ class BaseHeap {
 class VirtualHeap : public BaseHeap {
  public:
   using BaseHeap::Initialize;
+};
+
+// Physical memory as the console's devices reach it, whatever the processor's page protection says.
+// So this heap only records protections, for all views: the views enforce them.
+class DeviceHeap : public VirtualHeap {
+ protected:
+  bool SetHostAccess(uint32_t, uint32_t, PageAccess) override { return true; }
 };
 
 // Bytes of physical memory, the last one included.
@@ -204,13 +215,18 @@ class PhysicalHeap : public BaseHeap {
   bool Protect(uint32_t address, uint32_t size, uint32_t protect,
                uint32_t* out_old_protect = nullptr) override;
 
-  // Arms the pages that the guest can write through this view. False when the host refused some.
+  // Has the next write to each of the pages reported. False when the host refused that.
   bool WatchRange(uint32_t physical_address, uint32_t length, bool write_watch, bool no_access);
 
   // Tells the write callbacks when a watched page lies in the range, and ends its watch. True when
   // there was one.
   bool InvalidateWatchedRange(GlobalLock lock, uint32_t address, uint32_t length, bool is_write,
-                              bool exact, bool unprotect);
+                              bool exact);
+  // Needs no lock. After false, nobody who keeps a copy has missed what the caller wrote before.
+  bool MayBeWatched(uint32_t address, uint32_t length);
+
+ protected:
+  bool SetHostAccess(uint32_t first_page, uint32_t count, PageAccess access) override;
 
  private:
   struct HostPages {
@@ -218,23 +234,24 @@ class PhysicalHeap : public BaseHeap {
     uint32_t last;
   };
 
-  void EndWatches(uint32_t address, uint64_t size, bool unprotect);
+  Outcome Pin(uint32_t address, uint64_t size, uint32_t allocation_type, uint32_t protect);
   static bool ReportAllocation(const Outcome& granted, const Outcome& pinned);
+  void WidenToPages(uint32_t* address, uint32_t* size) const;
 
   std::optional<HostPages> HostPagesOf(uint64_t physical_address, uint64_t length) const;
   HostPages AllHostPages() const { return *HostPagesOf(0, UINT32_MAX); }
   bool IsWatched(uint32_t host_page) const;
-  bool IsAnyWatched(HostPages pages) const;
+  uint64_t CountWatched(HostPages pages) const;
   void SetWatched(HostPages pages, bool watched);
-  bool IsGuestWritable(uint32_t host_page) const;
-  // The next pages in a row that are watched, or not, and that the guest can write.
-  std::optional<HostPages> NextRun(HostPages pages, bool watched) const;
-  bool ProtectHostPages(HostPages pages, PageAccess access) const;
-  bool UnprotectWatchedPages(HostPages pages) const;
+  PageAccess GuestAccess(uint32_t host_page) const;
+  template <class AccessOf>
+  bool ProtectHostPages(HostPages pages, AccessOf&& access_of) const;
+  bool OpenHostPages(HostPages pages);
+  void EndWatches(uint32_t address, uint64_t size);
 
   VirtualHeap* parent_heap_ = nullptr;
   uint32_t system_page_size_ = 0;
-  std::vector<uint64_t> watch_bits_;  // one for each host page, guarded by GlobalMutex
+  std::vector<std::atomic<uint64_t>> watch_bits_;  // one for each host page, set under GlobalMutex
 };
 
 }  // namespace zub::memory

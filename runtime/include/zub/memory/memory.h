@@ -71,6 +71,7 @@ class Memory {
   BaseHeap* HeapForAddress(uint32_t address);
   BaseHeap* HeapForAllocation(bool physical, uint32_t page_size);
   // What the guest may do with every byte of a range. Addresses and lengths can be anything.
+  // Physical memory is the same through each of its views, whichever allocated it.
   PageAccess AccessOfRange(uint32_t address, uint64_t length);
   VirtualHeap* GetPhysicalHeap() { return &heaps_.physical; }
 
@@ -110,7 +111,11 @@ class Memory {
   bool WatchPhysicalRange(uint32_t physical_address, uint32_t length, bool write_watch,
                           bool no_access);
   bool TriggerPhysicalWriteCallbacks(GlobalLock lock, uint32_t address, uint32_t length,
-                                     bool is_write, bool exact, bool unprotect);
+                                     bool is_write, bool exact);
+  // Tells the callbacks, all but `except`, and leaves the watches as they are. Answers what all
+  // agree to leave unwatched. The caller holds GlobalMutex.
+  PhysicalRange ReportPhysicalWrite(PhysicalRange written, bool exact,
+                                    const PhysicalWriteCallback* except = nullptr);
   // After a write through the physical view, which no watch sees by itself.
   void ReportHostWrite(uint32_t physical_address, uint32_t length);
 
@@ -123,8 +128,6 @@ class Memory {
   void ClearVirtualPageTables();
 
  private:
-  friend class PhysicalHeap;
-
   struct FunctionTableRecord {
     uint32_t table_address;
     uint32_t code_base;
@@ -134,8 +137,6 @@ class Memory {
 
   bool MapViews(uint8_t* base);
   void UnmapViews();
-  // Answers what all callbacks agree to leave unwatched. The caller holds GlobalMutex.
-  PhysicalRange ReportPhysicalWrite(PhysicalRange written, bool exact);
   bool RecoverStaleProtection(uint32_t address, uint8_t* host_address);
   static bool AccessViolationCallback(GlobalLock lock, void* memory, void* host_address,
                                       bool is_write);
@@ -156,7 +157,7 @@ class Memory {
     VirtualHeap v40000000;
     VirtualHeap v80000000;
     VirtualHeap v90000000;
-    VirtualHeap physical;
+    DeviceHeap physical;
     PhysicalHeap vA0000000;
     PhysicalHeap vC0000000;
     PhysicalHeap vE0000000;

@@ -23,6 +23,7 @@
 #include "zub/guest/guest_records.h"
 #include "zub/guest/ppc_context.h"
 #include "zub/image/guest_image.h"
+#include "zub/system/guest_headers.h"
 #include "zub/system/guest_list.h"
 #include "zub/system/kernel_module.h"
 #include "zub/system/notify_listener.h"
@@ -97,6 +98,7 @@ class KernelState {
   xam::ContentPackageStore* content_packages() const { return content_packages_.get(); }
   xam::UserProfile* user_profile() const { return user_profile_.get(); }
   util::ObjectTable* object_table() { return &object_table_; }
+  util::GuestHeaders* guest_headers() { return &guest_headers_; }
   GuestLinkedList* queued_dpcs() { return &queued_dpcs_; }
 
   uint32_t kernel_block_address() const { return kernel_block_address_; }
@@ -220,6 +222,7 @@ class KernelState {
   std::unique_ptr<xam::MessageAppRegistry> message_apps_;
   const std::unique_ptr<xam::ContentPackageStore> content_packages_;
   const std::unique_ptr<xam::UserProfile> user_profile_;
+  util::GuestHeaders guest_headers_;  // outlives the objects in the table
   util::ObjectTable object_table_;
   // Not the global lock: who ends the title must reach a thread that holds that one.
   std::mutex threads_mutex_;

@@ -104,9 +104,17 @@ object_ref<T> RetainObject(T* object) {
   return object_ref<T>(object);
 }
 
+// An object that has to be set up first: its handle leads nowhere until PublishHandle, because
+// guests use handles that they have closed. A thread is published by its Create.
+template <class T, class... Arguments>
+object_ref<T> NewObject(Arguments&&... arguments) {
+  return object_ref<T>(new T(std::forward<Arguments>(arguments)...));
+}
+
+// An object that is complete once it is constructed.
 template <class T, class... Arguments>
 object_ref<T> MakeObject(Arguments&&... arguments) {
-  object_ref<T> object(new T(std::forward<Arguments>(arguments)...));
+  object_ref<T> object = NewObject<T>(std::forward<Arguments>(arguments)...);
   object->PublishHandle();
   return object;
 }
@@ -115,8 +123,7 @@ class XObject {
  public:
   // Without a kernel state the object has no handle: for objects that are being restored.
   explicit XObject(XObjectKind kind);
-  // Gives the object its first handle, which MakeObject publishes; when the table is full it has
-  // none.
+  // Gives the object its first handle, still unpublished; when the table is full it has none.
   XObject(KernelState* kernel_state, XObjectKind kind);
   XObject(const XObject&) = delete;
   XObject& operator=(const XObject&) = delete;

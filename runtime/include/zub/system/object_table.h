@@ -2,26 +2,26 @@
 //
 // A handle is 0xF8000000 plus four times its slot; the two low bits are ignored. Slot 0 is never
 // handed out, and freed slots are used again first. An entry counts how often the guest holds the
-// handle and keeps one reference to the object. Names are found without regard to the case of ASCII
-// letters.
+// handle and keeps one reference to the object.
 //
-// zub::GlobalMutex guards the entries and the bound headers, names have a mutex of their own that
-// is taken after it. Only looking a handle up, which nearly every call of the kernel begins with,
-// goes without: it takes the one entry's lock for as long as it adds a reference.
+// A running thread holds its handle besides, and the guest cannot close that away: its requests and
+// its mutants know it by the handle until it ends.
+//
+// zub::GlobalMutex guards the entries. Only looking a handle up, which nearly every call of the
+// kernel begins with, goes without: it takes the one entry's lock for as long as it adds a
+// reference.
 #pragma once
 
 #include <array>
 #include <atomic>
 #include <cstdint>
-#include <mutex>
-#include <string>
 #include <string_view>
-#include <unordered_map>
 #include <vector>
 
 #include "zub/core/byte_stream.h"
 #include "zub/core/status.h"
 #include "zub/system/object.h"
+#include "zub/system/object_names.h"
 
 namespace zub::system::util {
 
@@ -36,8 +36,7 @@ class ObjectTable {
   ObjectTable(const ObjectTable&) = delete;
   ObjectTable& operator=(const ObjectTable&) = delete;
 
-  // Gives an object that is being made its first handle, which finds nothing until it is published:
-  // guests use handles that they have closed, and must not meet an object that is half made.
+  // Gives an object that is being made its first handle, which finds nothing until it is published.
   void ReserveHandle(XObject* object);
   void PublishHandle(XObject* object);
   X_STATUS CloneHandle(uint32_t handle, uint32_t* out_handle);
@@ -45,6 +44,9 @@ class ObjectTable {
 
   X_STATUS AddHandleReference(uint32_t handle);
   X_STATUS DropHandleReference(uint32_t handle);
+
+  void HoldHandle(uint32_t handle);
+  void ReleaseHeldHandle(uint32_t handle);
 
   static uint32_t ResolvePseudoHandle(uint32_t handle);
 
@@ -74,17 +76,9 @@ class ObjectTable {
   void DropAllEntries();
   void DropGuestObjects();
 
-  // Records in guest memory are reused without notice: an object that was bound to the same header
-  // before loses the handle that the header held.
-  void BindGuestHeader(uint32_t header_address, XObject* object);
-  void UnbindGuestHeader(uint32_t header_address, const XObject* object);
-  // Null also when the object's last handle has been closed.
-  object_ref<XObject> ObjectOfGuestHeader(uint32_t header_address);
-
   X_STATUS BindObjectName(std::string_view name, uint32_t handle);
   // Adds a reference to the primary handle of the object that it finds.
   X_STATUS FindHandleByName(std::string_view name, uint32_t* out_handle);
-  void EraseObjectName(std::string_view name);
 
   // The counts alone. Objects come back one after the other, each to its handles; until the end
   // the counts keep the places of those that are still to come.
@@ -99,27 +93,19 @@ class ObjectTable {
 
   class Entry {
    public:
-    uint32_t handle_references = 0;
+    uint32_t handle_references = 0;  // the guest's
+    bool held = false;               // by the running thread that it names
 
     // Between the two calls nobody else reads or changes the object.
     XObject* Lock();
     void Unlock(XObject* object);
+    void UnlockFree();
 
     bool is_free() const { return !(object_.load(std::memory_order_relaxed) & ~kLocked); }
 
    private:
     static constexpr uintptr_t kLocked = 1;
     std::atomic<uintptr_t> object_{0};
-  };
-
-  // Letters of ASCII are folded byte by byte, so that malformed names are names as well.
-  struct NameHash {
-    using is_transparent = void;
-    size_t operator()(std::string_view name) const;
-  };
-  struct NameEqual {
-    using is_transparent = void;
-    bool operator()(std::string_view left, std::string_view right) const;
   };
 
   Entry& EntryAt(uint32_t slot) {
@@ -134,16 +120,13 @@ class ObjectTable {
   void FillNewEntry(uint32_t slot, XObject* object);
   object_ref<XObject> ClearEntry(uint32_t slot);
   std::vector<object_ref<XObject>> ClearEntries(bool with_host_objects);
-  void MoveObjectName(const std::string& name, uint32_t old_handle, uint32_t new_handle);
 
   // Entries never move, because they are read without the global lock.
   std::array<std::atomic<Entry*>, kMaximumCapacity / kBlockSize> blocks_{};
   std::atomic<uint32_t> capacity_{0};
   uint32_t search_start_ = 1;
   uint32_t first_free_slot_ = 1;  // from the search start on none before it is free
-  std::unordered_map<uint32_t, XObject*> guest_headers_;
-  std::mutex name_mutex_;
-  std::unordered_map<std::string, uint32_t, NameHash, NameEqual> names_;
+  ObjectNames names_;
 };
 
 }  // namespace zub::system::util

@@ -44,6 +44,7 @@ class XThread : public XObject {
           bool guest_thread, bool main_thread = false, uint32_t process = 0);
 
   // Makes the guest's records and the host thread, and starts it unless it is created suspended.
+  // The handle is published then; after a failure the thread has none.
   X_STATUS Create();
 
   // The calling thread's own object; null on threads that the kernel does not know.
@@ -131,6 +132,7 @@ class XThread : public XObject {
   bool Restore(stream::ByteStream* stream);
 
   void KeepThreadId(uint32_t id);
+  X_STATUS GiveUpCreation();
   bool AllocateGuestRecords();
   bool ReserveGuestStack(uint32_t size);
   void ReleaseGuestStack();

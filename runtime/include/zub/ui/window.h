@@ -121,7 +121,8 @@ class Window {
   virtual uint32_t BaseDpi() const { return platform::kBaseDpi; }
   virtual HWND NativeHandle() const { return nullptr; }
   virtual uint32_t CurrentDpi() const { return BaseDpi(); }
-  virtual void ConfineCursor(bool /*confine*/) {}
+  // False while another program holds the pointer.
+  virtual bool ConfineCursor(bool /*confine*/) { return true; }
   virtual void MoveCursor(POINT /*client_position*/) {}
   virtual void ApplyCloseRequest() = 0;
   virtual void ApplyPaintRequest() = 0;  // any thread

@@ -5,8 +5,11 @@
 
 #include <algorithm>
 #include <bit>
+#include <chrono>
 #include <string>
+#include <utility>
 
+#include "zub/core/background_thread.h"
 #include "zub/core/flags.h"
 #include "zub/core/log.h"
 
@@ -38,10 +41,11 @@ void InterleaveFrame(const AudioFrame& frame, std::span<float> out) {
 }
 
 SDLAudioDriver::~SDLAudioDriver() {
+  silent_player_ = {};
   if (stream_) SDL_DestroyAudioStream(stream_);
 }
 
-bool SDLAudioDriver::Initialize(int32_t queued_frames) {
+void SDLAudioDriver::Start(int32_t queued_frames) {
   SDL_SetHintWithPriority(SDL_HINT_TIMER_RESOLUTION, "0", SDL_HINT_OVERRIDE);
   SDL_SetHint(SDL_HINT_AUDIO_CATEGORY, "playback");
   SDL_SetAppMetadataProperty(SDL_PROP_APP_METADATA_NAME_STRING, "quorvyn");
@@ -50,9 +54,34 @@ bool SDLAudioDriver::Initialize(int32_t queued_frames) {
   const uint32_t device_samples =
       std::min(std::bit_floor<uint32_t>(queued_frames * AudioFrame::kSamples / 2), 2048u);
   SDL_SetHint(SDL_HINT_AUDIO_DEVICE_SAMPLE_FRAMES, std::to_string(device_samples).c_str());
-  if (!subsystem_.emplace(SDL_INIT_AUDIO).is_running()) {
-    ZUB_ERROR(Apu, "SDL_InitSubSystem(SDL_INIT_AUDIO) failed: {}", SDL_GetError());
+  if (OpenDevice()) return;
+  silent_player_ = thread::StartBackgroundThread(
+      "Silent Audio", [this](std::stop_token stop) { PlayToNobody(stop); });
+}
+
+void SDLAudioDriver::PlayToNobody(std::stop_token stop) {
+  using FrameTime = std::ratio<AudioFrame::kSamples, AudioFrame::kSampleRate>;
+  constexpr int64_t kFramesBetweenTries = AudioFrame::kSampleRate / AudioFrame::kSamples;
+  const auto start = std::chrono::steady_clock::now();
+  for (std::chrono::duration<int64_t, FrameTime> played{}; !stop.stop_requested();) {
+    std::this_thread::sleep_until(start + ++played);
+    if (played.count() % kFramesBetweenTries == 0 && OpenDevice()) return;
+    const std::lock_guard lock(queue_mutex_);
+    if (!frame_queue_.empty()) FinishFrame();
+  }
+}
+
+// Logs the first failure: the others would only say the same.
+bool SDLAudioDriver::OpenDevice() {
+  static Once failure;
+  const auto fail = [&](const char* call) {
+    if (failure.Take()) ZUB_ERROR(Apu, "{} failed: {}", call, SDL_GetError());
+    if (stream_) SDL_DestroyAudioStream(std::exchange(stream_, nullptr));
+    subsystem_.reset();
     return false;
+  };
+  if (!subsystem_.emplace(SDL_INIT_AUDIO).is_running()) {
+    return fail("SDL_InitSubSystem(SDL_INIT_AUDIO)");
   }
 
   // Before it is opened: afterwards a device claims as many channels as it was asked for.
@@ -60,28 +89,19 @@ bool SDLAudioDriver::Initialize(int32_t queued_frames) {
   std::optional<std::string> format_error;
   if (!SDL_GetAudioDeviceFormat(SDL_AUDIO_DEVICE_DEFAULT_PLAYBACK, &device, nullptr)) {
     format_error = SDL_GetError();
-  } else if (device.channels == kStereo) {
-    channels_ = kStereo;
+  } else {
+    channels_ = device.channels == kStereo ? kStereo : AudioFrame::kChannels;
   }
 
   const SDL_AudioSpec request = {SDL_AUDIO_F32LE, channels_, AudioFrame::kSampleRate};
   stream_ =
       SDL_OpenAudioDeviceStream(SDL_AUDIO_DEVICE_DEFAULT_PLAYBACK, &request, SDLCallback, this);
-  if (!stream_) {
-    ZUB_ERROR(Apu, "SDL_OpenAudioDeviceStream() failed: {}", SDL_GetError());
-    return false;
-  }
+  if (!stream_) return fail("SDL_OpenAudioDeviceStream()");
   // Only now: without any device, the message above has said all.
   if (format_error) ZUB_WARN(Apu, "SDL_GetAudioDeviceFormat() failed: {}", *format_error);
   const SDL_AudioDeviceID id = SDL_GetAudioStreamDevice(stream_);
-  if (!id) {
-    ZUB_ERROR(Apu, "SDL_GetAudioStreamDevice() failed: {}", SDL_GetError());
-    return false;
-  }
-  if (!SDL_ResumeAudioDevice(id)) {
-    ZUB_ERROR(Apu, "SDL_ResumeAudioDevice() failed: {}", SDL_GetError());
-    return false;
-  }
+  if (!id) return fail("SDL_GetAudioStreamDevice()");
+  if (!SDL_ResumeAudioDevice(id)) return fail("SDL_ResumeAudioDevice()");
   return true;
 }
 
@@ -123,12 +143,16 @@ bool SDLAudioDriver::PutChunk(SDL_AudioStream* stream, std::span<float> chunk) {
   } else {
     InterleaveFrame(frame_queue_.front(), chunk);
   }
-  free_buffers_.splice(free_buffers_.begin(), frame_queue_, frame_queue_.begin());
-  // Also for a frame that is lost below: the client would have one less for good.
-  client_semaphore_->Release(1, nullptr);
+  // Also for one that is lost below: the client would have one less for good.
+  FinishFrame();
   if (put()) return true;
   ZUB_ERROR(Apu, "SDL_PutAudioStreamData() failed: {}", SDL_GetError());
   return false;
+}
+
+void SDLAudioDriver::FinishFrame() {
+  free_buffers_.splice(free_buffers_.begin(), frame_queue_, frame_queue_.begin());
+  client_semaphore_->Release(1, nullptr);
 }
 
 }  // namespace zub::audio::sdl

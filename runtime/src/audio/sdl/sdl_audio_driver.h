@@ -1,5 +1,6 @@
 // One client's stream on the default playback device. SDL moves it along when another device
-// becomes the default, and goes on taking frames while there is none.
+// becomes the default, and goes on taking frames while there is none. Until a first one is there, a
+// thread takes them at the same pace, since titles keep time by their sound, and looks for one.
 #pragma once
 
 #include <SDL3/SDL_audio.h>
@@ -8,6 +9,7 @@
 #include <mutex>
 #include <optional>
 #include <span>
+#include <thread>
 
 #include "platform/sdl_subsystem.h"
 #include "zub/audio/audio_driver.h"
@@ -25,13 +27,15 @@ class SDLAudioDriver final : public AudioDriver {
       : client_semaphore_(client_semaphore) {}
   ~SDLAudioDriver() override;
 
-  // Logs why it fails.
-  bool Initialize(int32_t queued_frames);
+  void Start(int32_t queued_frames);
   void SubmitFrame(const AudioFrame& frame, uint32_t guest_address) override;
 
  private:
+  bool OpenDevice();
+  void PlayToNobody(std::stop_token stop);
   static void SDLCallback(void* driver, SDL_AudioStream* stream, int additional_bytes, int);
   bool PutChunk(SDL_AudioStream* stream, std::span<float> chunk);
+  void FinishFrame();
 
   thread::Semaphore* const client_semaphore_;
   std::optional<platform::SdlSubsystem> subsystem_;
@@ -44,6 +48,8 @@ class SDLAudioDriver final : public AudioDriver {
 
   LogCounter<10> submitted_frames_;
   LogCounter<10> silent_chunks_;
+
+  std::jthread silent_player_;
 };
 
 }  // namespace zub::audio::sdl

@@ -46,9 +46,11 @@ void StoreBigPcm(be_s16* out, __m128i pcm) {
 
 }  // namespace
 
-void XmaContext::Setup(uint32_t id, memory::Memory* memory, XmaContextRecord* record) {
+void XmaContext::Setup(uint32_t id, memory::Memory* memory, XmaFrameDecoders* decoders,
+                       XmaContextRecord* record) {
   id_ = id;
   memory_ = memory;
+  decoders_ = decoders;
   record_ = record;
   if (!XmaFrameDecoder::IsAvailable()) ZUB_ERROR(Apu, "XmaContext {}: Codec not found", id);
 }
@@ -58,6 +60,7 @@ bool XmaContext::Allocate() { return !is_allocated_ && !is_allocated_.exchange(t
 void XmaContext::Release() {
   const std::lock_guard lock(mutex_);
   EndKick();
+  decoders_->GiveBack(std::move(decoder_));
   ForgetStream();
   record_->Store({});
   is_allocated_ = false;
@@ -125,7 +128,7 @@ void XmaContext::Step(XmaContextData& data) {
     return;
   }
   const uint32_t capacity = blocks * kXmaBlockBytes;
-  RingBuffer ring(PhysicalBytes(*memory_, data.output_buffer_address, capacity, true), capacity);
+  RingBuffer ring(PhysicalBytes(*memory_, data.output_buffer_address, capacity), capacity);
   if (!ring.buffer()) {
     ZUB_ERROR(Apu, "XmaContext {}: The output buffer at {:08X} cannot be written", id_,
               data.output_buffer_address);
@@ -139,8 +142,9 @@ void XmaContext::Step(XmaContextData& data) {
   if (free_blocks < needed) return;
   ring.set_write_offset(write_block * kXmaBlockBytes);
 
+  const int32_t room = free_blocks;
   if (!data.input_buffer_0_packet_count && !data.input_buffer_1_packet_count) {
-    if (!Consume(ring, data)) return;
+    free_blocks -= Consume(ring, data);
   } else {
     XmaInput input(*memory_, id_, data);
     int idle_passes = 0;
@@ -152,6 +156,7 @@ void XmaContext::Step(XmaContextData& data) {
     } while (input.HasValidBuffer() && !input.is_stuck() && free_blocks >= needed &&
              idle_passes < kMostPassesWithoutOutput);
   }
+  if (free_blocks == room) return;
   data.output_buffer_write_offset = ring.write_offset() / kXmaBlockBytes;
   if (data.output_buffer_write_offset == read_block) data.output_buffer_valid = false;
 }
@@ -183,7 +188,8 @@ bool XmaContext::PrepareDecoder(const XmaContextData& data) {
     ZUB_DEBUG(Apu, "XmaContext {}: Codec reinit: rate {} -> {}, channels {} -> {}", id_, old_rate,
               rate, old_channels, channels);
   }
-  decoder_ = XmaFrameDecoder::Open(rate, channels);
+  decoders_->GiveBack(std::move(decoder_));
+  decoder_ = decoders_->Take(rate, channels);
   if (!decoder_) ZUB_ERROR(Apu, "XmaContext: Failed to reopen FFmpeg context");
   return decoder_ != nullptr;
 }

@@ -23,7 +23,8 @@ class XmaInput;
 
 class XmaContext {
  public:
-  void Setup(uint32_t id, memory::Memory* memory, XmaContextRecord* record);
+  void Setup(uint32_t id, memory::Memory* memory, XmaFrameDecoders* decoders,
+             XmaContextRecord* record);
 
   // False when somebody has it already.
   bool Allocate();
@@ -55,6 +56,7 @@ class XmaContext {
 
   uint32_t id_ = 0;
   memory::Memory* memory_ = nullptr;
+  XmaFrameDecoders* decoders_ = nullptr;
   XmaContextRecord* record_ = nullptr;
   const std::unique_ptr<thread::Event> work_done_event_ =
       thread::Event::CreateManualResetEvent(true);

@@ -50,7 +50,8 @@ X_STATUS XmaDecoder::Setup(system::KernelState* kernel_state) {
   const uint32_t physical_address = memory_->PhysicalAddressOf(context_array_);
   auto* const records =
       reinterpret_cast<XmaContextRecord*>(memory_->HostAddressOfPhysical(physical_address));
-  for (uint32_t id = 0; id < kXmaContextCount; ++id) contexts_[id].Setup(id, memory_, &records[id]);
+  for (uint32_t id = 0; id < kXmaContextCount; ++id)
+    contexts_[id].Setup(id, memory_, &decoders_, &records[id]);
   registers_[kXmaContextArrayAddress] = physical_address;
   registers_[kXmaNextContextIndex] = 1;
 

@@ -38,6 +38,7 @@ class XmaDecoder final : public system::IXmaDecoder {
   memory::Memory* const memory_;
   Worker worker_;
   uint32_t context_array_ = 0;  // the guest address of the records, while it runs
+  XmaFrameDecoders decoders_;
   std::array<XmaContext, kXmaContextCount> contexts_;
   std::array<std::atomic<uint32_t>, kRegisterCount> registers_{};
 };

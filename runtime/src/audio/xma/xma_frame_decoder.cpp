@@ -158,4 +158,27 @@ int XmaFrameDecoder::ReceiveFrame() {
 
 void XmaFrameDecoder::Flush() { avcodec_flush_buffers(context_); }
 
+std::unique_ptr<XmaFrameDecoder> XmaFrameDecoders::Take(int sample_rate, int channels) {
+  {
+    const std::lock_guard lock(mutex_);
+    const auto found = std::ranges::find_if(idle_, [&](const auto& decoder) {
+      return decoder->sample_rate() == sample_rate && decoder->channels() == channels;
+    });
+    if (found != idle_.end()) {
+      std::swap(*found, idle_.back());
+      std::unique_ptr<XmaFrameDecoder> decoder = std::move(idle_.back());
+      idle_.pop_back();
+      return decoder;
+    }
+  }
+  return XmaFrameDecoder::Open(sample_rate, channels);
+}
+
+void XmaFrameDecoders::GiveBack(std::unique_ptr<XmaFrameDecoder> decoder) {
+  if (!decoder) return;
+  decoder->Flush();
+  const std::lock_guard lock(mutex_);
+  idle_.push_back(std::move(decoder));
+}
+
 }  // namespace zub::audio

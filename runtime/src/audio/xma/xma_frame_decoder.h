@@ -8,7 +8,9 @@
 
 #include <cstdint>
 #include <memory>
+#include <mutex>
 #include <span>
+#include <vector>
 
 struct AVCodecContext;
 struct AVFrame;
@@ -57,6 +59,18 @@ class XmaFrameDecoder {
   uint32_t sequence_number_ = 0;
   // Vector code may touch what lies behind the samples.
   alignas(64) float samples_[2][kSamples + 16];
+};
+
+// Those that no voice needs at present. To open one takes longer than the mixer should wait.
+class XmaFrameDecoders {
+ public:
+  // Opens one if there is none. Null on failure.
+  std::unique_ptr<XmaFrameDecoder> Take(int sample_rate, int channels);
+  void GiveBack(std::unique_ptr<XmaFrameDecoder> decoder);
+
+ private:
+  std::mutex mutex_;
+  std::vector<std::unique_ptr<XmaFrameDecoder>> idle_;
 };
 
 }  // namespace zub::audio

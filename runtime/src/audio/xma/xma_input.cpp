@@ -24,14 +24,10 @@ uint32_t LengthAcross(const XmaPacket& packet, const XmaPacket& next, uint32_t p
 
 }  // namespace
 
-uint8_t* PhysicalBytes(memory::Memory& memory, uint32_t address, uint32_t size, bool to_write) {
+uint8_t* PhysicalBytes(memory::Memory& memory, uint32_t address, uint32_t size) {
   uint8_t* const bytes = memory.HostAddressOfPhysical(address);
   const auto first = static_cast<uint32_t>(bytes - memory.physical_membase());
-  const memory::PageAccess access =
-      memory.GetPhysicalHeap()->QueryRangeAccess(first, first + size - 1);
-  const bool may =
-      to_write ? access == memory::PageAccess::kReadWrite : access != memory::PageAccess::kNone;
-  return may ? bytes : nullptr;
+  return memory.GetPhysicalHeap()->IsRangeCommitted(first, first + size - 1) ? bytes : nullptr;
 }
 
 bool XmaInput::Seek() {
@@ -116,7 +112,7 @@ XmaInput::Buffer XmaInput::BufferAt(uint32_t index) const {
 const XmaPacket* XmaInput::PacketAt(const Buffer& buffer, uint32_t index) const {
   if (index >= buffer.packet_count) return nullptr;
   return reinterpret_cast<const XmaPacket*>(PhysicalBytes(
-      memory_, buffer.address + index * uint32_t{sizeof(XmaPacket)}, sizeof(XmaPacket), false));
+      memory_, buffer.address + index * uint32_t{sizeof(XmaPacket)}, sizeof(XmaPacket)));
 }
 
 const XmaPacket* XmaInput::GetNextPacket(uint32_t next_index) const {

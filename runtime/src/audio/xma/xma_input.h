@@ -19,8 +19,8 @@ namespace zub::audio {
 // The error status when the rest of a frame is missing.
 inline constexpr uint32_t kXmaFrameIncomplete = 4;
 
-// Null unless the guest has all of these physical bytes, to use them so.
-uint8_t* PhysicalBytes(memory::Memory& memory, uint32_t address, uint32_t size, bool to_write);
+// Null unless the guest has all of these physical bytes.
+uint8_t* PhysicalBytes(memory::Memory& memory, uint32_t address, uint32_t size);
 
 class XmaInput {
  public:

@@ -15,6 +15,7 @@ void HostCursor::Attach(ui::Window* window) {
 
 void HostCursor::Detach() {
   Capture(false);
+  ApplyWishes();
   const std::lock_guard lock(mutex_);
   window_ = nullptr;
   client_size_ = {};
@@ -60,7 +61,12 @@ bool HostCursor::IsNearCenter() const {
 void HostCursor::Capture(bool captured) {
   std::unique_lock lock(mutex_);
   wants_capture_ = captured;
-  SendWishes(std::move(lock));
+  if (captured_ != captured) SendWishes(std::move(lock));
+}
+
+bool HostCursor::is_captured() const {
+  const std::lock_guard lock(mutex_);
+  return captured_;
 }
 
 void HostCursor::MoveTo(POINT position) {
@@ -76,11 +82,10 @@ void HostCursor::Center() {
 }
 
 void HostCursor::SendWishes(std::unique_lock<std::mutex> lock) {
-  if (!window_) return;
+  if (!window_ || std::exchange(wishes_are_sent_, true)) return;
   ui::WindowedAppContext* const app_context = window_->app_context();
-  if (!app_context->IsUIThread() && std::exchange(wishes_are_sent_, true)) return;
   lock.unlock();
-  app_context->RunOnUIThread([self = shared_from_this()] { self->ApplyWishes(); });
+  app_context->PostToUIThread([self = shared_from_this()] { self->ApplyWishes(); });
 }
 
 void HostCursor::ApplyWishes() {
@@ -88,20 +93,27 @@ void HostCursor::ApplyWishes() {
   wishes_are_sent_ = false;
   ui::Window* const window = window_;
   const bool capture = wants_capture_;
-  const std::optional<POINT> position = std::exchange(wanted_position_, std::nullopt);
+  const bool changes = capture != captured_;
+  std::optional<POINT> position = std::exchange(wanted_position_, std::nullopt);
+  const POINT center = {client_size_.cx / 2, client_size_.cy / 2};
   lock.unlock();
   if (!window) return;
 
-  if (std::exchange(captured_, capture) != capture) {
-    window->ChangeCursorVisibility(capture ? ui::CursorVisibility::kHidden
-                                           : ui::CursorVisibility::kVisible);
-    capture ? window->RequestMouseCapture() : window->EndMouseCapture();
-    window->ConfineCursor(capture);
-  }
+  if (changes && TryToCapture(*window, capture) && capture) position = center;
   if (position) {
     window->MoveCursor(*position);
     NotePosition(*position);
   }
+}
+
+bool HostCursor::TryToCapture(ui::Window& window, bool capture) {
+  if (!window.ConfineCursor(capture)) return false;
+  window.ChangeCursorVisibility(capture ? ui::CursorVisibility::kHidden
+                                        : ui::CursorVisibility::kVisible);
+  capture ? window.RequestMouseCapture() : window.EndMouseCapture();
+  const std::lock_guard lock(mutex_);
+  captured_ = capture;
+  return true;
 }
 
 }  // namespace zub::input::mnk

@@ -1,5 +1,6 @@
-// The window's cursor, for threads that must not call the window: they leave their wishes here, and
-// the UI thread carries out the latest.
+// The window's cursor, for callers that hold a lock or are not the UI thread: they leave their
+// wishes here, and that thread carries out the latest after the event that it is at. No call of
+// this waits for the window.
 #pragma once
 
 #include <memory>
@@ -30,8 +31,11 @@ class HostCursor : public std::enable_shared_from_this<HostCursor> {
   // None while it is outside the client area.
   std::optional<POINT> position() const;
   bool IsNearCenter() const;
-  // A captured cursor is hidden and cannot leave the window.
+  // A captured cursor is hidden and cannot leave the window, in whose middle it begins. While
+  // another program holds the pointer, as a window manager does that moves a window, nothing comes
+  // of the wish, and it has to be repeated.
   void Capture(bool captured);
+  bool is_captured() const;
   // These do not count as motion.
   void MoveTo(POINT position);
   void Center();
@@ -39,6 +43,7 @@ class HostCursor : public std::enable_shared_from_this<HostCursor> {
  private:
   void SendWishes(std::unique_lock<std::mutex> lock);
   void ApplyWishes();
+  bool TryToCapture(ui::Window& window, bool capture);
 
   mutable std::mutex mutex_;
   ui::Window* window_ = nullptr;
@@ -49,8 +54,7 @@ class HostCursor : public std::enable_shared_from_this<HostCursor> {
   bool wants_capture_ = false;
   std::optional<POINT> wanted_position_;
   bool wishes_are_sent_ = false;
-
-  bool captured_ = false;  // the UI thread's
+  bool captured_ = false;
 };
 
 }  // namespace zub::input::mnk

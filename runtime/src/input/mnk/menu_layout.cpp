@@ -3,7 +3,9 @@
 #include <algorithm>
 #include <cmath>
 
+#include "zub/core/display_settings.h"
 #include "zub/input/mnk/flags.h"
+#include "zub/ui/paint_flow.h"
 
 namespace zub::input::mnk {
 namespace {
@@ -15,6 +17,18 @@ double Fraction(double value) { return std::clamp(value, 0.0, 1.0); }
 bool IsInBand(double across, double begin, double end) {
   begin = Fraction(begin);
   return across >= begin && across <= std::clamp(end, begin, 1.0);
+}
+
+// The video mode's, unless the setting names another one.
+ui::PixelSize PictureShape() {
+  constexpr double kUsualAspect = 16.0 / 9.0;
+  constexpr double kRounding = 1e-6;  // of the configuration file
+  const double aspect = FLAGS(mnk_menu_hover_viewport_aspect);
+  if (std::abs(aspect - kUsualAspect) > kRounding) {
+    return {static_cast<uint32_t>(std::max(0.1, aspect) * 1000), 1000};
+  }
+  const ui::VideoMode mode = ui::CurrentVideoMode();
+  return {mode.width, mode.height};
 }
 
 // Items at even steps along one axis.
@@ -39,16 +53,16 @@ struct Items {
 
 std::optional<MenuViewport> MenuViewportOf(SIZE client_size) {
   if (client_size.cx <= 0 || client_size.cy <= 0) return std::nullopt;
-  const double width = client_size.cx;
-  const double height = client_size.cy;
-  if (FLAGS(mnk_menu_hover_game_viewport)) {
-    const double aspect = std::max(0.1, FLAGS(mnk_menu_hover_viewport_aspect));
-    if (width / height > aspect) {
-      return {{(width - aspect * height) / 2, 0, aspect * height, height}};
-    }
-    if (width / height < aspect) return {{0, (height - width / aspect) / 2, width, width / aspect}};
-  }
-  return {{0, 0, width, height}};
+  const ui::PixelSize window = {static_cast<uint32_t>(client_size.cx),
+                                static_cast<uint32_t>(client_size.cy)};
+  const ui::PixelSize picture = FLAGS(mnk_menu_hover_game_viewport) ? PictureShape() : window;
+  const auto shown = ui::ComputeGuestOutputPaintFlow(
+      {picture.width, picture.height, picture.width, picture.height}, window, window,
+      ui::GuestOutputPaintSettings::FromFlags());
+  if (!shown.pass) return std::nullopt;
+  const auto& [effect, x, y, size] = *shown.pass;
+  return {{static_cast<double>(x), static_cast<double>(y), static_cast<double>(size.width),
+           static_cast<double>(size.height)}};
 }
 
 std::optional<MenuPoint> MapPointerToMenuViewport(SIZE client_size, POINT pointer) {

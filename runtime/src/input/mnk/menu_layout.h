@@ -22,7 +22,7 @@ struct MenuPoint {
   double y;
 };
 
-// None for a window without a size.
+// Where the window shows the picture. None for a window without a size.
 std::optional<MenuViewport> MenuViewportOf(SIZE client_size);
 // None beside the viewport.
 std::optional<MenuPoint> MapPointerToMenuViewport(SIZE client_size, POINT pointer);

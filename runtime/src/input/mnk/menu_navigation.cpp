@@ -105,7 +105,7 @@ void MenuNavigation::Steer() {
     Select(*item);
   }
 
-  steps_.Advance();
+  CountPress(steps_.Advance());
   if (click_waits_for_steps_ && !steps_.IsPending()) {
     click_polls_ = kSteeredClickPolls;
     OnMenuTransition();
@@ -116,7 +116,9 @@ void MenuNavigation::StepByHorizontalMotion() {
   LONG& motion = pointer_.motion.x;
   if (!FLAGS(mnk_menu_horizontal_motion_nav)) motion = 0;
   if (steps_.IsPending() || std::abs(motion) < kPixelsPerColumn) return;
-  steps_.Pulse(motion < 0 ? XINPUT_GAMEPAD_DPAD_LEFT : XINPUT_GAMEPAD_DPAD_RIGHT);
+  const uint16_t button = motion < 0 ? XINPUT_GAMEPAD_DPAD_LEFT : XINPUT_GAMEPAD_DPAD_RIGHT;
+  steps_.Pulse(button);
+  CountPress(button);
   motion = 0;
   target_.reset();
 }
@@ -124,10 +126,20 @@ void MenuNavigation::StepByHorizontalMotion() {
 void MenuNavigation::StepByVerticalMotion() {
   LONG& motion = pointer_.motion.y;
   if (steps_.IsPending() || std::abs(motion) < kPixelsPerRow) return;
-  const int rows = motion < 0 ? -1 : 1;
-  steps_.Pulse(rows < 0 ? XINPUT_GAMEPAD_DPAD_UP : XINPUT_GAMEPAD_DPAD_DOWN);
-  current_row_ += rows;
-  motion -= rows * kPixelsPerRow;
+  const uint16_t button = motion < 0 ? XINPUT_GAMEPAD_DPAD_UP : XINPUT_GAMEPAD_DPAD_DOWN;
+  steps_.Pulse(button);
+  CountPress(button);
+  motion -= motion < 0 ? -kPixelsPerRow : kPixelsPerRow;
+}
+
+// Steps that are only queued do not count: the pointer may be elsewhere before their turn comes.
+void MenuNavigation::CountPress(uint16_t button) {
+  const auto count = [&](int& current, int items, uint16_t back, uint16_t forth) {
+    const int step = (button == forth) - (button == back);
+    current = std::clamp(current + step, 0, items - 1);
+  };
+  count(current_row_, MenuRowCount(), XINPUT_GAMEPAD_DPAD_UP, XINPUT_GAMEPAD_DPAD_DOWN);
+  count(current_column_, MenuColumnCount(), XINPUT_GAMEPAD_DPAD_LEFT, XINPUT_GAMEPAD_DPAD_RIGHT);
 }
 
 std::optional<MenuNavigation::Item> MenuNavigation::ItemUnderPointer() const {
@@ -140,16 +152,14 @@ std::optional<MenuNavigation::Item> MenuNavigation::ItemUnderPointer() const {
 }
 
 void MenuNavigation::Select(Item item) {
-  const auto step_to = [&](int& current, int count, uint16_t back, uint16_t forth) {
-    const int distance = item.index - std::clamp(current, 0, count - 1);
+  const auto step_from = [&](int current, uint16_t back, uint16_t forth) {
+    const int distance = item.index - current;
     steps_.Queue(distance < 0 ? back : forth, std::abs(distance));
-    current = item.index;
   };
   if (item.axis == Axis::kRows) {
-    step_to(current_row_, MenuRowCount(), XINPUT_GAMEPAD_DPAD_UP, XINPUT_GAMEPAD_DPAD_DOWN);
+    step_from(current_row_, XINPUT_GAMEPAD_DPAD_UP, XINPUT_GAMEPAD_DPAD_DOWN);
   } else {
-    step_to(current_column_, MenuColumnCount(), XINPUT_GAMEPAD_DPAD_LEFT,
-            XINPUT_GAMEPAD_DPAD_RIGHT);
+    step_from(current_column_, XINPUT_GAMEPAD_DPAD_LEFT, XINPUT_GAMEPAD_DPAD_RIGHT);
   }
   target_ = item;
 }
@@ -169,8 +179,7 @@ void MenuNavigation::OnClick() {
 
   const std::optional<Item> item = FLAGS(mnk_menu_click_sync) ? ItemUnderPointer() : std::nullopt;
   if (!item) return HoldClick();
-  // Steps that are on their way there must not be dropped: they are counted already.
-  if (item != target_) Select(*item);
+  Select(*item);
   click_waits_for_steps_ = true;
   click_polls_ = 0;
 }

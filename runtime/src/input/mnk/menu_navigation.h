@@ -51,6 +51,7 @@ class MenuNavigation {
   void StepByVerticalMotion();
   std::optional<Item> ItemUnderPointer() const;
   void Select(Item item);
+  void CountPress(uint16_t button);
   void HoldClick();
   uint16_t TakeButtons();
 

@@ -3,18 +3,21 @@
 #pragma once
 
 #include <cstdint>
+#include <utility>
 
 namespace zub::input::mnk {
 
 class MenuSteps {
  public:
-  void Cancel() { *this = {}; }
+  void Cancel() {
+    queued_ = 0;
+    if (std::exchange(pulse_polls_, 0)) gap_polls_ = kGapPolls;
+  }
   bool IsPending() const { return queued_ || pulse_polls_ || gap_polls_; }
 
-  // In place of what is pending.
+  // In place of what is queued. A press that has begun is finished first: the title has seen it.
   void Queue(uint16_t button, int count) {
-    Cancel();
-    button_ = button;
+    queued_button_ = button;
     queued_ = count;
   }
   // One step that begins at once.
@@ -23,12 +26,13 @@ class MenuSteps {
     pulse_polls_ = kPulsePolls;
   }
 
-  // Once for each poll, before its buttons are taken.
-  void Advance() {
+  // Once for each poll, before its buttons are taken. The button of a press that begins, or 0.
+  uint16_t Advance() {
     if (gap_polls_) --gap_polls_;
-    if (gap_polls_ || pulse_polls_ || !queued_) return;
+    if (gap_polls_ || pulse_polls_ || !queued_) return 0;
     --queued_;
-    pulse_polls_ = kPulsePolls;
+    Pulse(queued_button_);
+    return button_;
   }
 
   uint16_t TakeButtons() {
@@ -41,8 +45,9 @@ class MenuSteps {
   static constexpr int kPulsePolls = 3;
   static constexpr int kGapPolls = 2;  // the last of them begins the next step
 
-  uint16_t button_ = 0;
+  uint16_t queued_button_ = 0;
   int queued_ = 0;
+  uint16_t button_ = 0;
   int pulse_polls_ = 0;
   int gap_polls_ = 0;
 };

@@ -77,15 +77,14 @@ X_RESULT MnkInputDriver::GetKeystroke(uint32_t user, uint32_t, X_INPUT_KEYSTROKE
 
 X_RESULT MnkInputDriver::GetState(uint32_t user, X_INPUT_STATE* state) {
   if (!IsOurs(user)) return X_ERROR_DEVICE_NOT_CONNECTED;
-  const bool input_active = IsInputActive();
   const std::lock_guard lock(state_mutex_);
-  const bool listens = FLAGS(mnk_mode) && input_active && has_focus_;
-  if (listens) UpdateKeyCatcherCapture();
-  UpdateMouseCapture(input_active);
+  const bool listens = HasInput();
+  if (listens) FollowKeyCatchers();
+  ApplyMouseMode();
 
   XINPUT_GAMEPAD pad{};
   if (listens) {
-    pad = mouse_look_engaged_ ? PollMouseLook() : PollMenu();
+    pad = turns_view_ ? PollMouseLook() : PollMenu();
     pad.wButtons |= keys_.Buttons();
     if (std::exchange(start_is_due_, false)) pad.wButtons |= XINPUT_GAMEPAD_START;
     keys_.EndPoll();
@@ -98,6 +97,8 @@ X_RESULT MnkInputDriver::GetState(uint32_t user, X_INPUT_STATE* state) {
   return FLAGS(mnk_mode) ? X_ERROR_SUCCESS : X_ERROR_DEVICE_NOT_CONNECTED;
 }
 
+bool MnkInputDriver::HasInput() const { return FLAGS(mnk_mode) && has_focus_ && IsInputActive(); }
+
 void MnkInputDriver::OnOtherPad(uint32_t user, const X_INPUT_GAMEPAD& pad) {
   const bool is_tilted = std::max(std::abs(pad.thumb_lx), std::abs(pad.thumb_ly)) > kClearTilt;
   if (!IsOurs(user) || !(pad.buttons || is_tilted)) return;
@@ -108,8 +109,6 @@ void MnkInputDriver::OnOtherPad(uint32_t user, const X_INPUT_GAMEPAD& pad) {
 XINPUT_GAMEPAD MnkInputDriver::PollMenu() { return {.wButtons = menu_.Poll()}; }
 
 XINPUT_GAMEPAD MnkInputDriver::PollMouseLook() {
-  menu_.ResetMenuNavigation();
-  menu_.pointer().PutAside();  // the next menu finds it in the middle, where nobody has put it
   const POINT motion = std::exchange(look_motion_, {});
   const Stick look = !FLAGS(mnk_raw_mouse)          ? DirectStick(motion)
                      : FLAGS(mnk_native_mouse_look) ? Stick{}
@@ -147,9 +146,9 @@ void MnkInputDriver::OnKeyDown(ui::KeyEvent& event) {
 
   keys_.Press(key);
   if (keys_.IsBound(key, Control::kLeftStickPress, Control::kRightStickPress)) {
-    return EngageMouseLook();
+    TakeMouseForLooking();
   }
-  if (mouse_look_engaged_) return;
+  if (turns_view_) return;
   const bool changes_menu =
       keys_.IsBound(key, Control::kA, Control::kB, Control::kStart, Control::kBack);
   const bool navigates = keys_.IsBound(key, Control::kDpadUp, Control::kDpadDown,
@@ -187,8 +186,9 @@ void MnkInputDriver::QueueKeystroke(const ui::KeyEvent& event, uint16_t flags) {
 
 // Escape always gives the pointer back, and is never held.
 void MnkInputDriver::HandleEscape() {
-  auto_capture_suppressed_ = mouse_look_engaged_ || captured_;
-  LeaveMouseLook();
+  menu_.ResetMenuNavigation();
+  mouse_mode_ = mouse_mode_ == MouseMode::kTurnsView ? MouseMode::kGivenBack : MouseMode::kPoints;
+  ApplyMouseMode();
 }
 
 void MnkInputDriver::ReleaseKeys() {
@@ -198,6 +198,20 @@ void MnkInputDriver::ReleaseKeys() {
   start_is_due_ = escape_start_latch_ = false;
 }
 
+// Another window or an overlay takes the keyboard and the pointer.
+void MnkInputDriver::Interrupt() {
+  if (mouse_mode_ == MouseMode::kGivenBack) mouse_mode_ = MouseMode::kPoints;
+  ReleaseKeys();
+  keystrokes_.clear();
+  menu_.ResetMenuNavigation();
+  ApplyMouseMode();
+}
+
+void MnkInputDriver::Resume() {
+  menu_.ResetMenuNavigation();
+  ApplyMouseMode();
+}
+
 // The mouse.
 
 void MnkInputDriver::OnMouseDown(ui::MouseEvent& event) {
@@ -205,14 +219,14 @@ void MnkInputDriver::OnMouseDown(ui::MouseEvent& event) {
   const POINT position = {event.x, event.y};
   const std::lock_guard lock(state_mutex_);
   if (!has_focus_) return;
-  if (!mouse_look_engaged_) {
+  if (!turns_view_) {
     cursor_->NotePosition(position);
     menu_.pointer().OnCursorAt(position, {});
   }
   const uint16_t key = KeyOf(event.button);
   keys_.Press(key);
-  if (key == VK_LBUTTON && !mouse_look_engaged_) menu_.OnClick();
-  if (key == VK_RBUTTON || key == VK_MBUTTON) EngageMouseLook();
+  if (key == VK_LBUTTON && !turns_view_) menu_.OnClick();
+  if (key == VK_RBUTTON || key == VK_MBUTTON) TakeMouseForLooking();
 }
 
 void MnkInputDriver::OnMouseUp(ui::MouseEvent& event) {
@@ -226,18 +240,20 @@ void MnkInputDriver::OnMouseMove(ui::MouseEvent& event) {
   const std::lock_guard lock(state_mutex_);
   const POINT moved = cursor_->NotePosition(position);
   if (!FLAGS(mnk_mode) || !has_focus_) return;
-  if (captured_ && !FLAGS(mnk_raw_mouse)) {
-    look_motion_ = {look_motion_.x + moved.x, look_motion_.y + moved.y};
-  } else if (!captured_ && !mouse_look_engaged_) {
+  if (!turns_view_) {
     menu_.pointer().OnCursorAt(position, moved);
+  } else if (!FLAGS(mnk_raw_mouse) && cursor_->is_captured()) {
+    look_motion_ = {look_motion_.x + moved.x, look_motion_.y + moved.y};
   }
 }
 
 void MnkInputDriver::OnRawMouseMove(ui::RawMouseEvent& event) {
   if (!FLAGS(mnk_mode) || !FLAGS(mnk_raw_mouse) || !IsInputActive()) return;
   const std::lock_guard lock(state_mutex_);
-  if (!has_focus_ || !(mouse_look_engaged_ || FLAGS(mnk_menu_virtual_cursor))) return;
-  if (!mouse_look_engaged_) {
+  if (!has_focus_ || !(turns_view_ ? cursor_->is_captured() : FLAGS(mnk_menu_virtual_cursor))) {
+    return;
+  }
+  if (!turns_view_) {
     menu_.pointer().MoveVirtualCursor({event.dx, event.dy});
   } else if (FLAGS(mnk_native_mouse_look)) {
     AccumulateNativeMouseLookDelta(event.dx, event.dy);
@@ -256,6 +272,8 @@ void MnkInputDriver::OnWindowAvailable(ui::Window* window) {
   NoteClientSize();
   window->AttachInputListener(this, kZOrder);
   window->AttachListener(this);
+  const std::lock_guard lock(state_mutex_);
+  has_focus_ = window->has_focus();
 }
 
 void MnkInputDriver::NoteClientSize() {
@@ -287,10 +305,13 @@ void MnkInputDriver::OnClosing(ui::UIEvent&) {
 }
 
 void MnkInputDriver::DetachFromWindow() {
-  const std::lock_guard lock(state_mutex_);
   if (!window_) return;
-  resumes_mouse_look_ = false;
-  LeaveMouseLook();
+  {
+    const std::lock_guard lock(state_mutex_);
+    has_focus_ = false;
+    mouse_mode_ = MouseMode::kPoints;
+    Interrupt();
+  }
   cursor_->Detach();
   window_->DetachInputListener(this);
   window_->DetachListener(this);

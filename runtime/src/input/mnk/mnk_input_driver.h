@@ -1,9 +1,11 @@
 // The keyboard and the mouse as one user's controller, and the keyboard as itself.
 //
-// The mouse is in one of two modes. In menus it points (menu_navigation.h). In mouse look it is
-// captured and turns the view; the title's key catchers say when it is time for which.
+// The mouse points into the title's menus (menu_navigation.h) or turns the view. MouseMode says
+// which, and changes with the user's keys and the title's key catchers. Other windows and overlays
+// only borrow the mouse: it turns the view while the mode says so and nobody else has the input.
 //
-// The window's events come on the UI thread, the guest's questions on its own.
+// The window's events come on the UI thread, the guest's questions on its own. Both take the
+// driver's lock, so the window is not called under it: that can wait for other programs.
 #pragma once
 
 #include <memory>
@@ -18,6 +20,12 @@
 #include "zub/ui/window_listener.h"
 
 namespace zub::input::mnk {
+
+enum class MouseMode {
+  kPoints,
+  kTurnsView,
+  kGivenBack,  // points, since Escape: the title gets it only after another menu
+};
 
 class MnkInputDriver final : public InputDriver,
                              private ui::WindowInputListener,
@@ -52,6 +60,7 @@ class MnkInputDriver final : public InputDriver,
   void DetachFromWindow();
 
   // All of these want `state_mutex_` held.
+  bool HasInput() const;
   XINPUT_GAMEPAD PollMenu();
   XINPUT_GAMEPAD PollMouseLook();
   void QueueKeystroke(const ui::KeyEvent& event, uint16_t flags);
@@ -60,17 +69,17 @@ class MnkInputDriver final : public InputDriver,
   void Interrupt();
   void Resume();
 
-  void EngageMouseLook();
-  void LeaveMouseLook();
+  void TakeMouseForLooking();
+  void FollowKeyCatchers();
+  // After every change of what it depends on, and with every poll.
+  void ApplyMouseMode();
   void ClearLookMotion();
-  void UpdateKeyCatcherCapture();
-  void UpdateMouseCapture(bool input_active);
 
+  ui::Window* window_ = nullptr;  // the UI thread's
   const std::shared_ptr<HostCursor> cursor_ = std::make_shared<HostCursor>();
 
   std::mutex state_mutex_;
-  ui::Window* window_ = nullptr;
-  bool has_focus_ = true;
+  bool has_focus_ = false;
   bool overlay_is_open_ = false;
   uint32_t packet_number_ = 0;
 
@@ -81,10 +90,8 @@ class MnkInputDriver final : public InputDriver,
 
   MenuNavigation menu_{*cursor_};
 
-  bool mouse_look_engaged_ = false;  // wanted; the capture follows with the next poll
-  bool captured_ = false;
-  bool auto_capture_suppressed_ = false;  // left with Escape: not again before a menu was open
-  bool resumes_mouse_look_ = false;       // when the focus is back and the overlays are closed
+  MouseMode mouse_mode_ = MouseMode::kPoints;
+  bool turns_view_ = false;  // what has come of it
   uint32_t last_key_catcher_counter_ = 0;
   POINT look_motion_{};  // since the last poll
 };

@@ -8,68 +8,47 @@
 
 namespace zub::input::mnk {
 
-void MnkInputDriver::EngageMouseLook() {
-  if (overlay_is_open_) return;
-  mouse_look_engaged_ = true;
-  auto_capture_suppressed_ = false;
-  menu_.ResetMenuNavigation();
+// What is typed into the title's chat may hold the keys that take the mouse, Shift above all.
+void MnkInputDriver::TakeMouseForLooking() {
+  uint32_t key_catchers = 0;
+  GetKeyCatchers(&key_catchers, nullptr);
+  if (key_catchers || overlay_is_open_) return;
+  mouse_mode_ = MouseMode::kTurnsView;
+  ApplyMouseMode();
 }
 
-void MnkInputDriver::LeaveMouseLook() {
-  mouse_look_engaged_ = false;
-  menu_.ResetMenuNavigation();
-  ClearLookMotion();
-  if (std::exchange(captured_, false)) cursor_->Capture(false);
+// Only changes count: between them the user may take the mouse or leave it as he likes.
+void MnkInputDriver::FollowKeyCatchers() {
+  uint32_t mask, counter;
+  if (overlay_is_open_ || !GetKeyCatchers(&mask, &counter)) return;
+  if (std::exchange(last_key_catcher_counter_, counter) == counter) return;
+  const bool turns_view = mouse_mode_ == MouseMode::kTurnsView;
+  if (mask) {
+    if (!turns_view || FLAGS(mnk_auto_release_on_key_catcher)) mouse_mode_ = MouseMode::kPoints;
+  } else if (mouse_mode_ == MouseMode::kPoints && FLAGS(mnk_auto_capture_gameplay)) {
+    mouse_mode_ = MouseMode::kTurnsView;
+  }
+}
+
+void MnkInputDriver::ApplyMouseMode() {
+  const bool turns_view = mouse_mode_ == MouseMode::kTurnsView && HasInput() && !overlay_is_open_;
+  if (std::exchange(turns_view_, turns_view) != turns_view) {
+    menu_.ResetMenuNavigation();
+    ClearLookMotion();
+    // The next menu finds the pointer in the middle, where nobody has put it.
+    if (turns_view) menu_.pointer().PutAside();
+  }
+  cursor_->Capture(turns_view);
+  // Without the mouse's own counts the cursor's way is the motion, and needs room to all sides.
+  // With them it must not stray onto the debug overlay, which would take the input.
+  if (turns_view && cursor_->is_captured() && (!FLAGS(mnk_raw_mouse) || !cursor_->IsNearCenter())) {
+    cursor_->Center();
+  }
 }
 
 void MnkInputDriver::ClearLookMotion() {
   look_motion_ = {};
   ClearNativeMouseLookDelta();
-}
-
-// Another window or an overlay takes the keyboard and the pointer.
-void MnkInputDriver::Interrupt() {
-  resumes_mouse_look_ |= mouse_look_engaged_ || captured_;
-  auto_capture_suppressed_ = false;
-  LeaveMouseLook();
-  ReleaseKeys();
-  keystrokes_.clear();
-}
-
-void MnkInputDriver::Resume() {
-  menu_.ResetMenuNavigation();
-  if (!has_focus_ || overlay_is_open_) return;
-  if (std::exchange(resumes_mouse_look_, false) && FLAGS(mnk_mode)) {
-    EngageMouseLook();
-    UpdateMouseCapture(IsInputActive());
-  }
-}
-
-// Only changes count: between them the user may take the mouse or leave it as he likes.
-void MnkInputDriver::UpdateKeyCatcherCapture() {
-  uint32_t mask, counter;
-  if (!window_ || overlay_is_open_ || !GetKeyCatchers(&mask, &counter)) return;
-  if (std::exchange(last_key_catcher_counter_, counter) == counter) return;
-  if (mask) {
-    auto_capture_suppressed_ = false;
-    if (mouse_look_engaged_ && FLAGS(mnk_auto_release_on_key_catcher)) LeaveMouseLook();
-  } else if (!mouse_look_engaged_ && !auto_capture_suppressed_ &&
-             FLAGS(mnk_auto_capture_gameplay)) {
-    EngageMouseLook();
-  }
-}
-
-void MnkInputDriver::UpdateMouseCapture(bool input_active) {
-  if (!window_) return;
-  const bool capture = mouse_look_engaged_ && FLAGS(mnk_mode) && has_focus_ && input_active;
-  const bool changes = std::exchange(captured_, capture) != capture;
-  if (changes) {
-    cursor_->Capture(capture);
-    ClearLookMotion();
-  }
-  // Without the mouse's own counts the cursor's way is the motion, and needs room to all sides.
-  // With them it must not stray onto the debug overlay, which would take the input.
-  if (capture && (changes || !FLAGS(mnk_raw_mouse) || !cursor_->IsNearCenter())) cursor_->Center();
 }
 
 }  // namespace zub::input::mnk

@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <filesystem>
+#include <span>
 
 #include "guest_records.h"
 #include "zub/core/clock.h"
@@ -83,7 +84,7 @@ void SDLInputDriver::Close() {
 
   const auto lock = ProcessQueuedEvents();
   for (ControllerSlot& slot : slots_) {
-    if (slot.gamepad) SDL_CloseGamepad(slot.gamepad);
+    if (slot.gamepad) platform::CloseGamepad(slot.gamepad);
     slot = {};
   }
   gamepad_subsystem_.reset();
@@ -226,7 +227,7 @@ void SDLInputDriver::OnControllerDeviceAddedLocked(SDL_JoystickID id) {
   std::ranges::transform(slots_, taken.begin(), &ControllerSlot::gamepad);
   const std::optional<uint32_t> user = platform::ChooseGamepadUser(gamepad, taken);
   if (!user) {
-    SDL_CloseGamepad(gamepad);
+    platform::CloseGamepad(gamepad);
     ZUB_WARN(Core, "SDL OnControllerDeviceAdded: Ignored. No free slots.");
     return;
   }
@@ -240,10 +241,15 @@ void SDLInputDriver::OnControllerDeviceRemovedLocked(SDL_JoystickID id) {
     ZUB_WARN(Core, "SDL OnControllerDeviceRemoved: Ignored. Unused device.");
     return;
   }
-  SDL_CloseGamepad(slot->gamepad);
+  platform::CloseGamepad(slot->gamepad);
   *slot = {};
   ZUB_INFO(Core, "SDL OnControllerDeviceRemoved: Removed at player index {}.",
            slot - slots_.data());
+  // The place may be for a pad that found none when it came.
+  int count = 0;
+  SDL_JoystickID* const ids = SDL_GetGamepads(&count);
+  for (const SDL_JoystickID other : std::span(ids, count)) OnControllerDeviceAddedLocked(other);
+  SDL_free(ids);
 }
 
 void SDLInputDriver::OnControllerDeviceAxisChangedLocked(const SDL_GamepadAxisEvent& event) {

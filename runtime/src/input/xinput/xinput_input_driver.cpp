@@ -14,6 +14,8 @@ constexpr uint64_t kAbsentPauseMs = 1100;
 }  // namespace
 
 XinputInputDriver::~XinputInputDriver() {
+  constexpr X_INPUT_VIBRATION kStill{};
+  for (uint32_t user = 0; set_state_ && user < XUSER_MAX_COUNT; ++user) SetState(user, &kStill);
   if (library_) FreeLibrary(library_);
 }
 

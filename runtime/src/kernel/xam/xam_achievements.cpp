@@ -96,7 +96,7 @@ X_RESULT XamUserCreateAchievementEnumerator_entry(uint32_t, uint32_t user_index,
       !out_buffer_size || !out_handle) {
     return X_ERROR_INVALID_PARAMETER;
   }
-  const auto enumerator = system::MakeObject<XStaticAchievementEnumerator>(
+  const auto enumerator = system::NewObject<XStaticAchievementEnumerator>(
       system::KernelState::Shared(), items_per_call, detail_flags);
   return HandOutEnumerator(*enumerator, {user_index, apps::kXgiAppId, 0xB000A, 0xB000B},
                            out_buffer_size, out_handle);

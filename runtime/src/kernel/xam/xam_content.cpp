@@ -112,7 +112,7 @@ X_HRESULT XamContentCreateEnumerator_entry(uint32_t, uint32_t device_id, uint32_
     if (out_buffer_size) *out_buffer_size = 0;
     return X_E_INVALID_ARGUMENT;
   }
-  const auto enumerator = system::MakeObject<system::XStaticEnumerator<XCONTENT_DATA>>(
+  const auto enumerator = system::NewObject<system::XStaticEnumerator<XCONTENT_DATA>>(
       KernelState::Shared(), items_per_call);
   if (!device_id || device_id == system::xam::kHardDiskDeviceId) {
     for (const uint64_t xuid : {Profile().xuid(), uint64_t{0}}) {

@@ -74,7 +74,7 @@ X_RESULT XamContentCreateDeviceEnumerator_entry(uint32_t, uint32_t, uint32_t ite
                                                 MappedPtr<be_u32> out_buffer_size,
                                                 MappedPtr<be_u32> out_handle) {
   if (!out_handle) return X_ERROR_INVALID_PARAMETER;
-  const auto enumerator = system::MakeObject<system::XStaticEnumerator<X_CONTENT_DEVICE_DATA>>(
+  const auto enumerator = system::NewObject<system::XStaticEnumerator<X_CONTENT_DEVICE_DATA>>(
       system::KernelState::Shared(), items_per_call);
   for (const ContentDeviceInfo& device : kDevices) *enumerator->AddItem() = DataOf(device);
   return HandOutEnumerator(*enumerator, {kNoUser, apps::kXamAppId, 0x2000A, 0x20009},

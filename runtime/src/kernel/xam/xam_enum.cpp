@@ -28,6 +28,7 @@ X_STATUS HandOutEnumerator(XEnumerator& enumerator, const EnumeratorSource& sour
     enumerator.RemoveFromTable();
     return status;
   }
+  enumerator.PublishHandle();
   *out_handle = enumerator.handle();
   return X_STATUS_SUCCESS;
 }

@@ -73,8 +73,9 @@ void NetDll_WSASetLastError_entry(uint32_t error) { XThread::SetCurrentLastError
 ZUB_EXPORT(NetDll_WSASetLastError);
 
 uint32_t NetDll_WSACreateEvent_entry() {
-  const auto event = system::MakeObject<system::XEvent>(KernelState::Shared());
+  const auto event = system::NewObject<system::XEvent>(KernelState::Shared());
   event->SetupNew(true, false);
+  event->PublishHandle();
   return event->handle();
 }
 ZUB_EXPORT(NetDll_WSACreateEvent);

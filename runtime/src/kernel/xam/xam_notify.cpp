@@ -14,8 +14,9 @@ uint32_t XamNotifyCreateListenerInternal_entry(uint32_t mask, uint32_t is_system
                                                uint32_t maximum_version) {
   constexpr uint32_t kNewestVersion = 10;
   maximum_version = std::min(maximum_version, kNewestVersion);
-  const auto listener = system::MakeObject<XNotifyListener>(system::KernelState::Shared());
+  const auto listener = system::NewObject<XNotifyListener>(system::KernelState::Shared());
   listener->SetupNew(mask, maximum_version);
+  listener->PublishHandle();
   ZUB_DEBUG(Krnl,
             "XamNotifyCreateListener(mask={:#018x}, is_system={}, max_version={}) -> handle={:08X}",
             mask, is_system, maximum_version, listener->handle());

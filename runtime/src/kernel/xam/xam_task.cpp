@@ -22,13 +22,13 @@ X_STATUS XamTaskSchedule_entry(uint32_t callback, uint32_t message, uint32_t,
   const uint32_t stack_size = std::max<uint32_t>(
       RoundUp(executable ? executable->stack_size() : 0, kPageSize), XThread::kMinimumStackSize);
   const auto thread =
-      system::MakeObject<XThread>(kernel_state, stack_size, 0, callback, message, 0, true);
+      system::NewObject<XThread>(kernel_state, stack_size, 0, callback, message, 0, true);
   const X_STATUS status = thread->Create();
-  thread->DropHandleReference();  // it has one of its own while it runs
   if (XFailed(status)) {
     ZUB_ERROR(Krnl, "XAM task creation failed: {:08X}", status);
     return status;
   }
+  thread->DropHandleReference();  // it holds its handle while it runs
   ZUB_DEBUG(Krnl, "XAM task ({:08X}) scheduled asynchronously", callback);
   return X_STATUS_SUCCESS;
 }

@@ -191,11 +191,12 @@ ZUB_EXPORT(XamWriteGamerTile);
 
 X_RESULT XamSessionCreateHandle_entry(MappedPtr<be_u32> out_handle) {
   if (!out_handle) return X_ERROR_INVALID_PARAMETER;
-  const auto session = system::MakeObject<XSession>(KernelState::Shared());
+  const auto session = system::NewObject<XSession>(KernelState::Shared());
   if (XFailed(session->Initialize())) {
     session->RemoveFromTable();
     return X_ERROR_FUNCTION_FAILED;
   }
+  session->PublishHandle();
   *out_handle = session->handle();
   return X_ERROR_SUCCESS;
 }

@@ -37,8 +37,11 @@ std::string NameOf(MappedPtr<OBJECT_ATTRIBUTES> attributes) {
   return ReadPath(&GuestMemory(), attributes.guest_address());
 }
 
-// The name of a link without the folder that all of them are in.
-std::string LinkName(std::string name) {
+// Links are known by their canonical name, without the folder that all of them are in. Empty for a
+// malformed one.
+std::string LinkName(const std::string& path) {
+  if (!IsValidText(path)) return {};
+  std::string name = utf8::CanonicalizePath(path, U'\\');
   if (name.starts_with(kLinkFolder)) name.erase(0, kLinkFolder.size());
   return name;
 }
@@ -233,18 +236,18 @@ ZUB_EXPORT(NtRemoveIoCompletion);
 
 X_STATUS ObCreateSymbolicLink_entry(MappedPtr<ANSI_STRING> path, MappedPtr<ANSI_STRING> target) {
   filesystem::VirtualFileSystem& file_system = *KernelState::Shared()->file_system();
-  const std::string link = ReadTrimmedAnsiString(&GuestMemory(), path.get());
+  const std::string link = LinkName(ReadTrimmedAnsiString(&GuestMemory(), path.get()));
   const std::string device = ReadTrimmedAnsiString(&GuestMemory(), target.get());
-  if (!IsValidText(link) || !IsValidText(device)) return X_STATUS_UNSUCCESSFUL;
-  const bool registered = file_system.RegisterSymbolicLink(
-      LinkName(utf8::CanonicalizePath(link, U'\\')), utf8::CanonicalizePath(device, U'\\'));
+  if (link.empty() || !IsValidText(device)) return X_STATUS_UNSUCCESSFUL;
+  const bool registered =
+      file_system.RegisterSymbolicLink(link, utf8::CanonicalizePath(device, U'\\'));
   return registered ? X_STATUS_SUCCESS : X_STATUS_UNSUCCESSFUL;
 }
 ZUB_EXPORT(ObCreateSymbolicLink);
 
 X_STATUS ObDeleteSymbolicLink_entry(MappedPtr<ANSI_STRING> path) {
   filesystem::VirtualFileSystem& file_system = *KernelState::Shared()->file_system();
-  const std::string link = ReadTrimmedAnsiString(&GuestMemory(), path.get());
+  const std::string link = LinkName(ReadTrimmedAnsiString(&GuestMemory(), path.get()));
   return file_system.UnregisterSymbolicLink(link) ? X_STATUS_SUCCESS : X_STATUS_UNSUCCESSFUL;
 }
 ZUB_EXPORT(ObDeleteSymbolicLink);
@@ -258,9 +261,10 @@ X_STATUS NtOpenSymbolicLinkObject_entry(MappedPtr<be_u32> out_handle,
   if (!kernel_state->file_system()->LookupSymbolicLink(path, &target)) {
     return X_STATUS_OBJECT_NAME_NOT_FOUND;
   }
-  const auto link = system::MakeObject<XSymbolicLink>(kernel_state);
+  const auto link = system::NewObject<XSymbolicLink>(kernel_state);
   if (!link->handle()) return X_STATUS_NO_MEMORY;
   link->SetupNew(path, target);
+  link->PublishHandle();
   *out_handle = link->handle();
   return X_STATUS_SUCCESS;
 }

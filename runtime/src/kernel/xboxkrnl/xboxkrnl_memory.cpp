@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <mutex>
 #include <utility>
 #include <vector>
 
@@ -135,6 +136,10 @@ X_STATUS NtAllocateVirtualMemory_entry(MappedPtr<be_u32> base_address,
   uint32_t address = is_fixed ? base & ~(page_size - 1) : 0;
   const uint32_t heap_type = ToHeapAllocation(type);
   const uint32_t heap_protect = ToHeapProtect(protect);
+  // Two threads may commit the same pages: the second goes on, and writes to them, once the first
+  // has cleared them.
+  static std::mutex commit_mutex;
+  const std::lock_guard lock(commit_mutex);
   std::vector<Range> fresh;
   BaseHeap* heap;
   if (type & kMemReset) {
@@ -263,12 +268,6 @@ uint32_t MmAllocatePhysicalMemoryEx_entry(uint32_t flags, uint32_t size, uint32_
   };
   size = RoundUp(std::max(size, 1u), page_size);
   alignment = RoundUp(std::max(alignment, 1u), page_size);
-  // The heap rounds its upper bound up to the alignment, and takes the page there too. So it is
-  // given the last page of the highest block that the guest allows.
-  if (highest < physical_base + heap->heap_size() - 1) {
-    if (highest + 1 < size) return 0;
-    highest = (highest + 1 - size) / alignment * alignment + size - kSmallPage;
-  }
   uint32_t address;
   if (!heap->AllocRange(to_heap(lowest), to_heap(highest), size, alignment,
                         memory::kMemoryAllocationReserveCommit, ToHeapProtect(protect), true,

@@ -18,7 +18,7 @@ namespace zub::kernel::xboxkrnl {
 namespace {
 
 using system::KernelState;
-using system::MakeObject;
+using system::NewObject;
 using system::object_ref;
 using system::XObject;
 using system::XThread;
@@ -29,8 +29,7 @@ constexpr uint32_t kNoTlsSlot = 0xFFFFFFFF;
 // Null also for a thread that is still being made: its record may lie where an ended one's was.
 object_ref<XThread> ThreadOfRecord(MappedPtr<KTHREAD> record) {
   if (!record) return nullptr;
-  auto thread = XObject::FromGuestObject<XThread>(KernelState::Shared(), &record->header);
-  return thread && thread->has_host_thread() ? thread : nullptr;
+  return XObject::FromGuestObject<XThread>(KernelState::Shared(), &record->header);
 }
 
 }  // namespace
@@ -57,13 +56,12 @@ X_STATUS ExCreateThread_entry(MappedPtr<be_u32> out_handle, uint32_t stack_size,
   stack_size = static_cast<uint32_t>(std::clamp<uint64_t>(
       RoundUp(stack_size, 0x1000), XThread::kMinimumStackSize, kMaximumStackSize));
 
-  const auto thread = MakeObject<XThread>(
+  const auto thread = NewObject<XThread>(
       kernel_state, stack_size, startup_routine, start_address, start_context, creation_flags, true,
       false, kernel_state->kernel_block_address() + static_cast<uint32_t>(process));
   const X_STATUS status = thread->Create();
   if (XFailed(status)) {
     ZUB_ERROR(Krnl, "Thread creation failed: {:08X}", status);
-    thread->RemoveFromTable();
     return status;
   }
   const uint32_t handle = creation_flags & system::kCreateReturnsThreadAddress

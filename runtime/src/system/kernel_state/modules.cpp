@@ -164,13 +164,12 @@ object_ref<XThread> KernelState::PrepareModuleLaunch(object_ref<UserModule> modu
   if (!module->image() || !module->image()->IsExecutable()) return nullptr;
   SetExecutableModule(module);
   ZUB_INFO(Sys, "KernelState: Preparing module launch...");
-  auto thread = MakeObject<XThread>(this, module->stack_size(), 0, module->entry_point(), 0,
-                                    kCreateSuspended, true, true);
+  auto thread = NewObject<XThread>(this, module->stack_size(), 0, module->entry_point(), 0,
+                                   kCreateSuspended, true, true);
   thread->AssignName("Main XThread");
   const X_STATUS status = thread->Create();
   if (XSucceeded(status)) return thread;
   ZUB_ERROR(Sys, "Could not create launch thread: {:08X}", status);
-  thread->RemoveFromTable();
   return nullptr;
 }
 

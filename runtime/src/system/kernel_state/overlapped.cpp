@@ -114,8 +114,8 @@ void KernelState::CompleteOverlappedDeferred(Callback completion, uint32_t overl
 
 void KernelState::StartDispatchThread() {
   if (dispatch_thread_running_.exchange(true)) return;
-  dispatch_thread_ = MakeObject<XHostThread>(this, XHostThread::kStackSize, 0,
-                                             [this] { return DispatchThreadMain(); });
+  dispatch_thread_ = NewObject<XHostThread>(this, XHostThread::kStackSize, 0,
+                                            [this] { return DispatchThreadMain(); });
   dispatch_thread_->AssignName("Kernel Dispatch");
   const X_STATUS status = dispatch_thread_->Create();
   if (XSucceeded(status)) return;

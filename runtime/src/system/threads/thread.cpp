@@ -95,7 +95,7 @@ bool XThread::AllocateGuestRecords() {
 }
 
 X_STATUS XThread::Create() {
-  if (!AllocateGuestRecords()) return X_STATUS_NO_MEMORY;
+  if (!handle() || !AllocateGuestRecords()) return GiveUpCreation();
   thread_state_ =
       std::make_unique<GuestThreadState>(thread_id_, stack_base_, kpcr_address_, GuestMemory());
   if (FLAGS(log_noisy)) {
@@ -108,7 +108,7 @@ X_STATUS XThread::Create() {
 
   if (!StartHostThread(&XThread::HostThreadEntry)) {
     ZUB_ERROR(Sys, "CreateThread failed");
-    return X_STATUS_NO_MEMORY;
+    return GiveUpCreation();
   }
   if (thread_name().empty()) {
     AssignName(fmt::format("XThread{:04X}", host_thread_->SystemId()));
@@ -119,22 +119,28 @@ X_STATUS XThread::Create() {
     host_thread_->SetPriority(creation_flags_ & kCreateAboveNormalPriority ? 1 : 0);
   }
   ApplyAffinity(creation_flags_ >> 24);
+  PublishHandle();
   if (!(creation_flags_ & kCreateSuspended)) host_thread_->Resume(nullptr);
   return X_STATUS_SUCCESS;
 }
 
-// What a host thread holds of its object: one handle, so that the guest can close its own, the
-// place in the process and the stack. All go with the host thread, also with one that is ended
-// before it begins.
+X_STATUS XThread::GiveUpCreation() {
+  RemoveFromTable();
+  return X_STATUS_NO_MEMORY;
+}
+
+// What a host thread holds of its object: the handle by which the thread is known, the place in the
+// process and the stack. All go with the host thread, also with one that is ended before it begins.
 class XThread::HostThreadHold {
  public:
-  explicit HostThreadHold(XThread* thread) : thread_(RetainObject(thread)) {
-    thread->AddHandleReference();
+  explicit HostThreadHold(XThread* thread)
+      : thread_(RetainObject(thread)), handle_(thread->handle()) {
+    Table().HoldHandle(handle_);
   }
   ~HostThreadHold() {
     thread_->UnlinkFromProcess();
     thread_->ReleaseGuestStack();
-    thread_->DropHandleReference();
+    Table().ReleaseHeldHandle(handle_);
   }
   HostThreadHold(const HostThreadHold&) = delete;
   HostThreadHold& operator=(const HostThreadHold&) = delete;
@@ -142,7 +148,10 @@ class XThread::HostThreadHold {
   XThread& thread() const { return *thread_; }
 
  private:
+  util::ObjectTable& Table() const { return *thread_->OwnerKernelState()->object_table(); }
+
   const object_ref<XThread> thread_;
+  const uint32_t handle_;
 };
 
 bool XThread::StartHostThread(void (XThread::*entry)()) {

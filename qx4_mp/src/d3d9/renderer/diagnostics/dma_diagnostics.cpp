@@ -145,17 +145,13 @@ void MirrorDmaCopy(const DmaCopy& copy) {
   ClassifyDmaSource(copy);
   CountDestination(copy.destination);
 
-  zub::memory::Memory& memory = *zub::memory::Memory::Active();
+  // The GPU has physical memory only, and asks for no permission.
+  const uint32_t physical = zub::memory::Memory::Active()->PhysicalAddressOf(copy.destination);
   const uint8_t* const source = GuestVirtualToHost(copy.source, copy.size);
-  if (!source ||
-      memory.AccessOfRange(copy.destination, copy.size) != zub::memory::PageAccess::kReadWrite) {
-    return;
-  }
-  std::memmove(memory.HostAddressOf(copy.destination), source, copy.size);
-  if (const uint32_t physical = memory.PhysicalAddressOf(copy.destination);
-      physical != UINT32_MAX) {
-    Renderer::Get().InvalidateRange(physical, copy.size);
-  }
+  uint8_t* const destination = GuestVirtualToHost(copy.destination, copy.size);
+  if (!source || !destination || physical == UINT32_MAX) return;
+  std::memmove(destination, source, copy.size);
+  Renderer::Get().InvalidateRange(physical, copy.size);
 }
 
 }  // namespace qx4::d3d9

@@ -4,7 +4,6 @@
 
 #include "d3d9/renderer/flags.h"
 #include "d3d9/timing.h"
-#include "shaders/shader_cache.h"
 #include "zub/core/log.h"
 
 namespace qx4::d3d9 {
@@ -25,11 +24,9 @@ double Ms(uint64_t ns) { return ns / 1e6; }
 
 void FrameProfiler::Enable(bool enabled) {
   ResourceTracker::Get().SetProfiling(enabled);
-  ShaderCache::Get().SetProfiling(enabled);
   if (std::exchange(enabled_, enabled) || !enabled) return;
   // What costs nothing has been counted all the time.
   ResourceTracker::Get().TakeProfile();
-  ShaderCache::Get().TakeProfile();
   stability.TakeTallies();
   BeginPeriod();
   frame_end_ns_ = lap_start_ns_ = NowNs();
@@ -52,6 +49,7 @@ void FrameProfiler::CountDraw(const DrawRange& range) {
   recorded.contiguous_draws += range.start == last_range_.start + last_range_.count &&
                                range.primitive_type == last_range_.primitive_type;
   last_range_ = range;
+  frame.constant_deltas += dirty_masks_[kVertexStage] || dirty_masks_[kPixelStage];
   for (size_t i = 0; i < kDirtyMaskCount; ++i) {
     recorded.clear_masks[i] += dirty_masks_[i] == 0u;
     recorded.unchanged_masks[i] += dirty_masks_[i] == last_dirty_masks_[i];
@@ -66,8 +64,8 @@ void FrameProfiler::EndFrame(const DrawRecording& recording) {
   stability.EndFrame();
   if (FLAGS(qx4_d3d9_record) && recording.draw_count()) {
     ZUB_INFO(Gpu, "qx4_d3d9: PROF/record {} draws, {} constant deltas, {:.2f} MB, {:.2f} ms",
-             recording.draw_count(), recording.constant_deltas.size(),
-             recording.used_bytes() / kMebibyte, Ms(frame.recording_ns));
+             recording.draw_count(), frame.constant_deltas, recording.used_bytes() / kMebibyte,
+             Ms(frame.recording_ns));
   }
 }
 
@@ -148,13 +146,13 @@ void FrameProfiler::ReportShaders() const {
            MsPerFrame(recorded.hash_ns), MsPerFrame(recorded.lookup_ns),
            MsPerFrame(executed.shader_binding_ns));
 
-  const ShaderCache::Profile cache = ShaderCache::Get().TakeProfile();
   ZUB_INFO(Gpu,
            "qx4_d3d9: PROF/shd literals={:.2f} read={:.2f} window={:.2f} defs={:.2f} ms/frame | "
            "{:.0f} uploads/frame, {:.1f} regs + {:.1f} defs each",
-           MsPerFrame(cache.literals_ns), MsPerFrame(cache.resolve_ns), MsPerFrame(cache.upload_ns),
-           MsPerFrame(cache.defs_ns), PerFrame(cache.resolves),
-           Ratio(cache.resolved_constants, cache.resolves), Ratio(cache.defs, cache.resolves));
+           MsPerFrame(recorded.literals_ns), MsPerFrame(recorded.gather_ns),
+           MsPerFrame(executed.constants_ns), MsPerFrame(executed.defs_ns),
+           PerFrame(recorded.gathers), Ratio(recorded.gathered_constants, recorded.gathers),
+           Ratio(executed.defs, recorded.gathers));
 }
 
 void FrameProfiler::ReportVertices(const ResourceProfile::VertexBuffers& buffers) const {

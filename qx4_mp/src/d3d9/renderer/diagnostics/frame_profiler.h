@@ -26,6 +26,7 @@ class FrameProfiler {
   // By the recording thread.
   struct Recorded {
     PerStage<uint64_t> skipped_constants;
+    uint64_t gathers, gathered_constants, literals_ns, gather_ns;
     uint64_t memo_lookups, memo_hits, hash_ns, lookup_ns;
     std::array<uint64_t, kDirtyMaskCount> clear_masks, unchanged_masks;
     uint64_t contiguous_draws;
@@ -37,15 +38,17 @@ class FrameProfiler {
     uint64_t viewport_ns, shaders_ns, indices_ns, streams_ns, textures_ns, states_ns, draw_ns;
     uint64_t present_ns;
     uint64_t shader_binding_ns, layout_ns, vertex_buffers_ns;
+    uint64_t constants_ns, defs_ns, defs;
     Binds declarations, streams, texture_binds;
     uint64_t samplers;
     uint64_t isolated_draws;
   };
   struct FrameTimes {
     uint64_t whole_ns, blocked_ns, recording_ns;
+    uint64_t constant_deltas;  // draws before which the guest has changed constants
   };
 
-  // Between frames. Also for the tracker and the shader cache.
+  // Between frames. Also for the tracker.
   void Enable(bool enabled);
   bool enabled() const { return enabled_; }
 

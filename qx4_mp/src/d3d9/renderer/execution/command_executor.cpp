@@ -8,7 +8,6 @@
 #include "d3d9/resources/primitives.h"
 #include "d3d9/timing.h"
 #include "override_support.h"
-#include "shaders/shader_cache.h"
 #include "zub/core/log.h"
 
 namespace qx4::d3d9 {
@@ -39,7 +38,7 @@ CommandExecutor::CommandExecutor(IDirect3DDevice9Ex& device, Extent output_size,
       profiler_(profiler),
       state_(device),
       targets_(device, state_, output_size),
-      support_constants_(device),
+      constants_(device, profiler),
       aids_(device, profiler),
       picker_(device, state_) {}
 
@@ -59,8 +58,7 @@ void CommandExecutor::EndFrame() {
 
 void CommandExecutor::InvalidateStateCache() {
   state_.Invalidate();
-  support_constants_.Invalidate();
-  ShaderCache::Get().ForgetLastApplied();
+  constants_.Forget();
   bound_textures_.sampler_mask = 0;
 }
 

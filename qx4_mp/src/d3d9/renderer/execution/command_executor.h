@@ -12,9 +12,9 @@
 #include "diagnostics/draw_aids.h"
 #include "diagnostics/frame_profiler.h"
 #include "diagnostics/picker.h"
+#include "execution/device_constants.h"
 #include "execution/device_state.h"
 #include "execution/render_targets.h"
-#include "execution/support_constants.h"
 #include "recording/draw_recording.h"
 
 namespace qx4::d3d9 {
@@ -79,7 +79,7 @@ class CommandExecutor {
   ResourceTracker& tracker_ = ResourceTracker::Get();
   DeviceState state_;
   RenderTargets targets_;
-  SupportConstants support_constants_;
+  DeviceConstants constants_;
   DrawAids aids_;
   Picker picker_;
 

@@ -5,7 +5,7 @@
 #include "d3d9/renderer/flags.h"
 #include "d3d9/timing.h"
 #include "execution/command_executor.h"
-#include "shaders/shader_cache.h"
+#include "shaders/shader_record.h"
 
 namespace qx4::d3d9 {
 
@@ -22,15 +22,15 @@ bool CommandExecutor::ApplyShaders(const DrawStateSnapshot& draw) {
   const ScopedNsTimer timer(profiler_.enabled(), profiler_.executed.shader_binding_ns);
 
   state_.SetVertexShader(vs.record->vertex_shader.Get());
-  if (vs.constants) ShaderCache::Get().UploadConstants(*vs.record, *vs.constants);
-  support_constants_.SetViewportConstants(*vs.record, viewport_correction_);
+  constants_.UploadConstants(vs);
+  constants_.SetViewportConstants(viewport_correction_);
 
   sampler_usage_ = ps.record ? ps.record->declared.sampler_mask : 0;
   state_.SetPixelShader(ps.record ? aids_.PixelShaderOf(draw) : nullptr);
   state_.SetRenderState(D3DRS_COLORWRITEENABLE, ps.record ? draw.color_mask : 0);
   if (!ps.record) return true;
-  if (ps.constants) ShaderCache::Get().UploadConstants(*ps.record, *ps.constants);
-  support_constants_.SetPixelSupportConstants(*ps.record, draw);
+  constants_.UploadConstants(ps);
+  constants_.SetPixelSupportConstants(draw);
   return true;
 }
 

@@ -65,14 +65,20 @@ void RenderTargets::Clear(const ClearCommand& command) {
   ClearDevice(command.rect ? &rect : nullptr, flags, command.values);
 }
 
-// A depth format without stencil refuses to have it cleared.
+// The device clears no further than its viewport, and the guest's GPU all of the target. A depth
+// format without stencil refuses to have it cleared.
 void RenderTargets::ClearDevice(const D3DRECT* rect, DWORD flags, const ClearValues& values) {
+  D3DVIEWPORT9 previous;
+  const bool has_previous = SUCCEEDED(device_.GetViewport(&previous));
+  const D3DVIEWPORT9 whole = {0, 0, size_.width, size_.height, 0, 1};
+  device_.SetViewport(&whole);
   const DWORD count = rect ? 1 : 0;
   const D3DCOLOR color = PackColor(values.color);
   if (FAILED(device_.Clear(count, rect, flags, color, values.depth, values.stencil)) &&
       flags & D3DCLEAR_STENCIL) {
     device_.Clear(count, rect, flags & ~D3DCLEAR_STENCIL, color, values.depth, 0);
   }
+  if (has_previous) device_.SetViewport(&previous);
 }
 
 void RenderTargets::ResolveCopy(const ResolveCommand& command) {
@@ -104,14 +110,7 @@ void RenderTargets::ResolveClear(const ResolveCommand& command) {
   if (depth_surface_ && command.flags & ResolveCommand::kClearsDepth) {
     flags |= D3DCLEAR_ZBUFFER | D3DCLEAR_STENCIL;
   }
-  if (!flags) return;
-
-  D3DVIEWPORT9 previous;
-  const bool has_previous = SUCCEEDED(device_.GetViewport(&previous));
-  const D3DVIEWPORT9 whole = {0, 0, size_.width, size_.height, 0, 1};
-  device_.SetViewport(&whole);
-  ClearDevice(nullptr, flags, command.values);
-  if (has_previous) device_.SetViewport(&previous);
+  if (flags) ClearDevice(nullptr, flags, command.values);
 }
 
 // The game's internal resolution may be neither the window's nor the display's, so what it told the

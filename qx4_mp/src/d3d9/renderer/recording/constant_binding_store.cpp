@@ -26,6 +26,12 @@ ConstantBindingStore& ConstantBindingStore::Find(uint32_t device) {
   return store_of_further_devices;
 }
 
+bool ConstantBindingStore::IsKnownDevice(uint32_t address) {
+  return address && std::ranges::any_of(slot_devices, [=](const std::atomic<uint32_t>& device) {
+           return device == address;
+         });
+}
+
 void ConstantBindingStore::RecordBinding(Stage stage, uint32_t first, uint32_t count,
                                          uint32_t address) {
   ++change_count_;

@@ -15,6 +15,8 @@ class ConstantBindingStore {
  public:
   // Any thread. The store itself belongs to the one that draws with the device.
   static ConstantBindingStore& Find(uint32_t device);
+  // Whether a store was asked for. Its library has then drawn with it, or set constants.
+  static bool IsKnownDevice(uint32_t address);
 
   void RecordBinding(Stage stage, uint32_t first, uint32_t count, uint32_t address);
   void ClearDirty(Stage stage, uint64_t dirty_mask);

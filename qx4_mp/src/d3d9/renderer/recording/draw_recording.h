@@ -56,14 +56,8 @@ struct DepthStencilCommand {
 using CommandRecord = std::variant<DrawCommand, ClearCommand, ResolveCommand, RenderTargetCommand,
                                    DepthStencilCommand>;
 
-// The constants that the guest has changed for a draw, as they lie in the pool.
-struct ConstantDelta {
-  PerStage<uint64_t> dirty_masks;
-  uint32_t first;
-  uint32_t count;
-};
-
-// The constants of a frame's draws. They never move, and the pages serve frame after frame.
+// The constants of a frame's draws. They never move, and the pages serve frame after frame. What
+// was allocated last outlives a reset, up to the next allocation.
 class ConstantArena {
  public:
   std::span<Vector> Allocate(size_t count);
@@ -91,15 +85,11 @@ struct DrawRecording {
   bool is_full() const {
     return snapshots.size() >= kSnapshotLimit || records.size() >= kRecordLimit;
   }
-  // Returns the index of the delta.
-  uint32_t RecordConstantDelta(const GuestDevice& device, const PerStage<uint64_t>& dirty_masks);
   size_t used_bytes() const;
 
   std::vector<DrawStateSnapshot> snapshots;
   std::vector<CommandRecord> records;
-  std::vector<ConstantDelta> constant_deltas;
-  std::vector<GuestVector> constant_pool;
-  ConstantArena arena;
+  PerStage<ConstantArena> arenas;
   size_t dropped_snapshots = 0;
 };
 

@@ -4,7 +4,6 @@
 
 #include <array>
 #include <cstdint>
-#include <optional>
 #include <span>
 
 #include "d3d9/guest_library.h"
@@ -13,6 +12,13 @@
 namespace qx4::d3d9 {
 
 struct ShaderRecord;
+
+// The values of a shader's constants, in the frame's arena. Under the same number they are the
+// same.
+struct GuestConstantValues {
+  uint64_t number = 0;
+  std::span<const Vector> values;
+};
 
 // From clip space to pixels: x, y and z.
 struct ViewportTransform {
@@ -34,8 +40,7 @@ struct DrawStateSnapshot {
     uint32_t object = 0;
     uint32_t variant = 0;
     const ShaderRecord* record = nullptr;
-    // In the frame's arena. None when the device has them from the draw before.
-    std::optional<std::span<const Vector>> constants;
+    GuestConstantValues constants;
   };
 
   // All but the shaders' records and constants, and the key.
@@ -63,7 +68,6 @@ struct DrawStateSnapshot {
   reg::ColorControl alpha_test;
   float alpha_reference;
   uint32_t color_mask;
-  uint32_t constant_delta = 0;
   // Stands for the surface that is drawn, from frame to frame. 0 without an index buffer's range.
   uint64_t draw_key = 0;
 };

@@ -9,13 +9,15 @@
 
 namespace qx4::d3d9 {
 
-bool ShaderResolver::ResolveShadersAndConstants(uint32_t device_address, const GuestDevice& device,
-                                                const PerStage<uint64_t>& dirty_masks,
-                                                DrawStateSnapshot& draw, ConstantArena& arena) {
-  // Also of a stage that this draw will not use: the guest clears its marks all the same.
+void ShaderResolver::NoteDirtyMasks(const GuestDevice& device) {
   for (const Stage stage : kStages) {
-    if (dirty_masks[stage]) last_sources_[stage] = {};
+    if (device.dirty_masks[stage]) constants_[stage].source = {};
   }
+}
+
+bool ShaderResolver::ResolveShadersAndConstants(uint32_t device_address, const GuestDevice& device,
+                                                DrawStateSnapshot& draw,
+                                                PerStage<ConstantArena>& arenas) {
   if (!draw.vs_object()) return true;
 
   const PerStage<const ShaderRecord*> records = {
@@ -30,18 +32,37 @@ bool ShaderResolver::ResolveShadersAndConstants(uint32_t device_address, const G
     shader.record = records[stage];
     if (!shader.record) continue;
 
+    StageConstants& constants = constants_[stage];
     const ConstantSource source = {shader.record, shader.object, device_address,
                                    bindings.change_count()};
-    if (source == last_sources_[stage] && FLAGS(qx4_d3d9_skip_clean_constants)) {
+    if (source == constants.source && FLAGS(qx4_d3d9_skip_clean_constants)) {
       ++profiler_.recorded.skipped_constants[stage];
-      continue;
+    } else {
+      constants.source = source;
+      Gather(device, bindings, constants, arenas[stage]);
     }
-    last_sources_[stage] = source;
-    const std::span<Vector> constants = arena.Allocate(shader.record->remap.size());
-    ShaderCache::Get().ResolveConstants(device, bindings, *shader.record, constants);
-    shader.constants = constants;
+    shader.constants = constants.gathered;
   }
   return true;
+}
+
+void ShaderResolver::Gather(const GuestDevice& device, const ConstantBindingStore& bindings,
+                            StageConstants& constants, ConstantArena& arena) {
+  FrameProfiler::Recorded& profile = profiler_.recorded;
+  Stopwatch stopwatch(profiler_.enabled());
+  const ShaderRecord& record = *constants.source.record;
+  const uint32_t object = constants.source.object;
+  if (constants.literals.shader_object() != object) constants.literals = {object, record.stage()};
+  stopwatch.Lap(profile.literals_ns);
+
+  GuestConstants guest(device, bindings, constants.literals, record.stage());
+  const std::span<Vector> values = arena.Allocate(record.remap.size());
+  for (size_t i = 0; i < values.size(); ++i) values[i] = guest.Read(record.remap[i]);
+  constants.gathered = {++gather_count_, values};
+  stopwatch.Lap(profile.gather_ns);
+  ++profile.gathers;
+  profile.gathered_constants += values.size();
+  probes_.Report(record, guest, values);
 }
 
 void ShaderResolver::ReportCacheMiss(const DrawStateSnapshot& draw, uint32_t target_width,
@@ -62,8 +83,7 @@ void ShaderResolver::ReportCacheMiss(const DrawStateSnapshot& draw, uint32_t tar
 
 void ShaderResolver::ForgetShaders() {
   memo_.fill({});
-  ShaderCache::Get().ForgetShaderObjects();
-  ForgetConstants();
+  constants_ = {};
 }
 
 const ShaderRecord* ShaderResolver::FindShaderRecord(const DrawStateSnapshot::Shader& shader,

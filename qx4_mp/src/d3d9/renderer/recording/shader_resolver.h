@@ -1,13 +1,16 @@
-// Finds the host's shaders for a draw that is being recorded, and gathers their constants.
+// Finds the host's shaders for a draw that is being recorded, and gathers their constants: anew
+// when the guest may have changed them, otherwise the draw gets those of the draw before.
 #pragma once
 
 #include <array>
 #include <cstdint>
 
+#include "diagnostics/constant_probes.h"
 #include "diagnostics/frame_profiler.h"
 #include "diagnostics/shader_identities.h"
 #include "override_support.h"
 #include "recording/draw_recording.h"
+#include "shaders/guest_constants.h"
 
 namespace qx4::d3d9 {
 
@@ -15,16 +18,14 @@ class ShaderResolver {
  public:
   explicit ShaderResolver(FrameProfiler& profiler) : profiler_(profiler) {}
 
-  // `dirty_masks`: all that the guest has marked since the last call. False when a shader is not in
-  // the cache.
+  // Before the guest's library forgets which constants it has marked.
+  void NoteDirtyMasks(const GuestDevice& device);
+  // False when a shader is not in the cache.
   bool ResolveShadersAndConstants(uint32_t device_address, const GuestDevice& device,
-                                  const PerStage<uint64_t>& dirty_masks, DrawStateSnapshot& draw,
-                                  ConstantArena& arena);
+                                  DrawStateSnapshot& draw, PerStage<ConstantArena>& arenas);
   void ReportCacheMiss(const DrawStateSnapshot& draw, uint32_t target_width,
                        uint32_t target_height);
 
-  // When something else will have written the device's constants before the next draw.
-  void ForgetConstants() { last_sources_ = {}; }
   // Between frames: the guest may have put other shaders at the same addresses.
   void ForgetShaders();
 
@@ -38,7 +39,7 @@ class ShaderResolver {
   static constexpr uint32_t kMemoBits = 12;
   using ShaderLookupMemo = std::array<MemoSlot, 1 << kMemoBits>;
 
-  // What a stage's constants were made from. Objects with the same microcode can differ in their
+  // What a stage's constants are made from. Objects with the same microcode can differ in their
   // literals.
   struct ConstantSource {
     bool operator==(const ConstantSource&) const = default;
@@ -48,14 +49,23 @@ class ShaderResolver {
     uint32_t device = 0;
     uint64_t binding_changes = 0;
   };
+  struct StageConstants {
+    ConstantSource source;
+    GuestConstantValues gathered;
+    ShaderLiterals literals;
+  };
 
   const ShaderRecord* FindShaderRecord(const DrawStateSnapshot::Shader& shader, Stage stage);
   const ShaderRecord* LookUp(const DrawStateSnapshot::Shader& shader, Stage stage);
+  void Gather(const GuestDevice& device, const ConstantBindingStore& bindings,
+              StageConstants& constants, ConstantArena& arena);
 
   FrameProfiler& profiler_;
   ShaderLookupMemo memo_;
-  PerStage<ConstantSource> last_sources_;
+  PerStage<StageConstants> constants_;
+  uint64_t gather_count_ = 0;
   ShaderIdentities identities_;
+  ConstantProbes probes_;
   uint64_t cache_misses_ = 0;
   OncePerKey reported_misses_{32};
 };

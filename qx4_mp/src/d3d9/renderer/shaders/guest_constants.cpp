@@ -40,14 +40,15 @@ Vector GuestConstants::Read(uint32_t constant) {
 const GuestVector* GuestConstants::FindBound(uint32_t constant) {
   constexpr uint32_t kPageSize = 0x1000;
   const uint32_t address = bindings_.address(stage_, constant);
-  if (!address) return nullptr;
-  if (address / kPageSize == readable_page_ && address % alignof(GuestVector) == 0 &&
-      address % kPageSize <= kPageSize - sizeof(GuestVector)) {
-    return zub::memory::Memory::Active()->TranslateVirtual<const GuestVector>(address);
+  const uint32_t offset = address % kPageSize;
+  if (offset % alignof(GuestVector) || offset > kPageSize - sizeof(GuestVector)) {
+    return GuestRecordAt<GuestVector>(address);
   }
-  const GuestVector* const value = GuestRecordAt<GuestVector>(address);
-  if (value) readable_page_ = address / kPageSize;
-  return value;
+  if (address - offset != page_) {
+    page_ = address - offset;
+    page_bytes_ = GuestVirtualToHost(page_, kPageSize);
+  }
+  return page_bytes_ ? reinterpret_cast<const GuestVector*>(page_bytes_ + offset) : nullptr;
 }
 
 }  // namespace qx4::d3d9

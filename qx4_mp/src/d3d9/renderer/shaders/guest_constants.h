@@ -53,7 +53,9 @@ class GuestConstants {
   const ConstantBindingStore& bindings_;
   const ShaderLiterals& literals_;
   const Stage stage_;
-  uint32_t readable_page_ = UINT32_MAX;  // bindings come in runs, and asking takes a lock
+  // Where the last binding was: they come in runs, and asking takes a lock.
+  uint32_t page_ = 0;
+  const uint8_t* page_bytes_ = nullptr;
 };
 
 }  // namespace qx4::d3d9

@@ -7,7 +7,6 @@
 #include <numeric>
 
 #include "d3d9/renderer/flags.h"
-#include "d3d9/timing.h"
 #include "platform/shader_tokens.h"
 #include "zub/core/log.h"
 
@@ -43,8 +42,8 @@ ShaderCache& ShaderCache::Get() {
   return cache;
 }
 
-bool ShaderCache::Initialize(IDirect3DDevice9Ex* device) {
-  if (device_) return true;
+bool ShaderCache::Load() {
+  if (!tokens_.empty()) return true;
   const ShaderCacheImage& image = registered_shader_cache;
   std::vector<uint32_t> tokens((image.decompressed_size + 3) / 4);
   const size_t size = ZSTD_decompress(tokens.data(), image.decompressed_size,
@@ -53,7 +52,6 @@ bool ShaderCache::Initialize(IDirect3DDevice9Ex* device) {
     ZUB_ERROR(Gpu, "qx4_d3d9: SM3 cache decompression failed");
     return false;
   }
-  device_ = device;
   image_ = image;
   tokens_ = std::move(tokens);
   ZUB_INFO(Gpu, "qx4_d3d9: SM3 shader cache loaded ({} entries, {} KiB)", image.index.size(),
@@ -62,8 +60,8 @@ bool ShaderCache::Initialize(IDirect3DDevice9Ex* device) {
 }
 
 void ShaderCache::Shutdown() {
-  ForgetLastApplied();
   records_.clear();
+  unusable_.clear();
   tokens_ = std::vector<uint32_t>();
   image_ = {};
   device_ = nullptr;
@@ -72,17 +70,18 @@ void ShaderCache::Shutdown() {
 const ShaderRecord* ShaderCache::Lookup(uint64_t hash) {
   if (const auto known = records_.find(hash); known != records_.end()) return &known->second;
   const auto entry = std::ranges::lower_bound(image_.index, hash, {}, &ShaderCacheEntry::hash);
-  if (entry == image_.index.end() || entry->hash != hash || !entry->size) return nullptr;
-
-  std::optional<ShaderRecord> record = ReadRecord(*entry);
-  if (!record) {
-    if (reported_damage_.Take(hash)) {
-      ZUB_ERROR(Gpu, "qx4_d3d9: SM3 cache entry 0x{:016X} is damaged", hash);
-    }
+  if (entry == image_.index.end() || entry->hash != hash || !entry->size ||
+      unusable_.contains(hash)) {
     return nullptr;
   }
-  ShaderProbes::DumpIfSelected(*record);
-  if (!CreateShader(*record)) return nullptr;
+
+  std::optional<ShaderRecord> record = ReadRecord(*entry);
+  if (!record) ZUB_ERROR(Gpu, "qx4_d3d9: SM3 cache entry 0x{:016X} is damaged", hash);
+  if (record) ShaderProbes::DumpIfSelected(*record);
+  if (!record || !CreateShader(*record)) {
+    unusable_.insert(hash);
+    return nullptr;
+  }
   return &records_.emplace(hash, std::move(*record)).first->second;
 }
 
@@ -111,7 +110,7 @@ std::optional<ShaderRecord> ShaderCache::ReadRecord(const ShaderCacheEntry& entr
   return record;
 }
 
-bool ShaderCache::CreateShader(ShaderRecord& record) {
+bool ShaderCache::CreateShader(ShaderRecord& record) const {
   const uint64_t hash = record.entry->hash;
   HRESULT result;
   if (record.stage() == kVertexStage) {
@@ -124,48 +123,13 @@ bool ShaderCache::CreateShader(ShaderRecord& record) {
     result =
         device_->CreatePixelShader(tokens.data(), record.pixel_shader.ReleaseAndGetAddressOf());
   }
-  // It is tried again in every frame.
-  if (FAILED(result) && reported_refusals_.Take(hash)) {
+  if (FAILED(result)) {
     ZUB_ERROR(Gpu, "qx4_d3d9: Create{}Shader failed for 0x{:016X} ({:#x})",
               record.stage() == kPixelStage ? "Pixel" : "Vertex", hash,
               static_cast<uint32_t>(result));
     if (result == D3DERR_INVALIDCALL) ZUB_ERROR(Gpu, "qx4_d3d9: {}", platform::LastRefusal());
   }
   return SUCCEEDED(result);
-}
-
-void ShaderCache::ResolveConstants(const GuestDevice& device, const ConstantBindingStore& bindings,
-                                   const ShaderRecord& record, std::span<Vector> out) {
-  Stopwatch stopwatch(profiling_);
-  const Stage stage = record.stage();
-  const uint32_t object = stage == kVertexStage ? device.vertex_shader : device.pixel_shader;
-  if (last_literals_[stage].shader_object() != object) last_literals_[stage] = {object, stage};
-  GuestConstants constants(device, bindings, last_literals_[stage], stage);
-  stopwatch.Lap(profile_.literals_ns);
-  for (size_t i = 0; i < out.size(); ++i) out[i] = constants.Read(record.remap[i]);
-  stopwatch.Lap(profile_.resolve_ns);
-  ++profile_.resolves;
-  profile_.resolved_constants += out.size();
-  probes_.ReportConstants(record, constants, out);
-}
-
-// A constant that the shader defines never gets a value of the guest's.
-void ShaderCache::UploadConstants(const ShaderRecord& record, std::span<const Vector> values) {
-  Stopwatch stopwatch(profiling_);
-  for (uint32_t first = 0, end; first < values.size(); first = end + 1) {
-    for (end = first; end < values.size() && !record.Defines(end);) ++end;
-    if (end > first) {
-      SetShaderConstants(*device_, record.stage(), first, values.subspan(first, end - first));
-    }
-  }
-  stopwatch.Lap(profile_.upload_ns);
-
-  if (std::exchange(last_applied_[record.stage()], &record) == &record) return;
-  for (const auto& [constant, value] : record.declared.literals) {
-    SetShaderConstants(*device_, record.stage(), constant, {&value, 1});
-  }
-  stopwatch.Lap(profile_.defs_ns);
-  profile_.defs += record.declared.literals.size();
 }
 
 }  // namespace qx4::d3d9

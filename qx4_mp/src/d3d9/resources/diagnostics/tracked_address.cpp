@@ -73,7 +73,7 @@ void ReportTrackedWrites(uint64_t frame, const GuestWrites& writes,
         window.length,
         watched_length ? "the entry's real watch_size" : "ASSUMED 1 page, no entry found");
   }
-  if (!watched_length && writes.Touch({address, 1})) {
+  if (!watched_length && writes.HasWriteSince(0, {address, 1})) {
     ZUB_INFO(Gpu, "qx4_d3d9: TRACK {:08X} WRITE with NO cache entry watching it (frame {})",
              Tracked(), frame);
   }

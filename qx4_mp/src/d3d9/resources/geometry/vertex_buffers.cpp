@@ -16,6 +16,13 @@ constexpr uint32_t kUploadsUntilDynamic = 3;
 
 }  // namespace
 
+std::span<const uint8_t> VertexBuffers::Vertices::Source() const {
+  const uint64_t size = layout.SourceSize(stream, source_stride(), count);
+  const uint8_t* const source =
+      host_bytes() <= kPhysicalMemorySize ? GuestPhysicalToHost(address, size) : nullptr;
+  return {source, source ? size : 0};
+}
+
 StreamBuffer VertexBuffers::Get(const VertexStreamDesc& desc, uint32_t stream,
                                 const VertexLayout& layout, uint32_t needed_vertices) {
   if (stream >= kStreamCount) return {};
@@ -23,13 +30,13 @@ StreamBuffer VertexBuffers::Get(const VertexStreamDesc& desc, uint32_t stream,
   profile.calls += state_.profiling;
   Vertices vertices{desc.address, layout, stream, 0};
   VertexBufferEntry* entry;
+  uint32_t available;
   {
     const ScopedNsTimer timer(state_.profiling, profile.fast_ns);
     const uint32_t stride = vertices.source_stride();
     if (!stride || !layout.host_stride[stream] || !desc.address || desc.size < stride) return {};
     entry = &entries_.FindOrInsert(HashCombine(desc.address, layout.layout_hash, stream));
-    const uint32_t available = desc.size / stride;
-    // Never fewer than before: draws of different parts of a stream would rebuild it in turn.
+    available = desc.size / stride;
     vertices.count = std::max(needed_vertices ? std::min(needed_vertices, available) : available,
                               entry->vertex_count);
     if (entry->last_use_frame == state_.frame && entry->bytes == vertices.host_bytes()) {
@@ -37,21 +44,24 @@ StreamBuffer VertexBuffers::Get(const VertexStreamDesc& desc, uint32_t stream,
     }
   }
   entry->last_use_frame = state_.frame;
+  if (entry->vertex_count && vertices.count > entry->vertex_count) {
+    const Vertices all{desc.address, layout, stream, available};
+    if (!all.Source().empty()) vertices.count = available;
+  }
   if (!Validate(*entry, vertices)) return {};
   return {entry->buffer.Get(), entry->vertex_count};
 }
 
 bool VertexBuffers::Validate(VertexBufferEntry& entry, const Vertices& vertices) {
-  const uint64_t source_size =
-      vertices.layout.SourceSize(vertices.stream, vertices.source_stride(), vertices.count);
-  const uint8_t* const source = GuestPhysicalToHost(vertices.address, source_size);
-  const uint64_t bytes = vertices.host_bytes();
-  if (!source || bytes > kPhysicalMemorySize) {
-    ReportWildRange("vertices", vertices.address, source_size);
+  const std::span<const uint8_t> source = vertices.Source();
+  if (source.empty()) {
+    ReportWildRange("vertices", vertices.address,
+                    uint64_t{vertices.count} * vertices.source_stride());
     return false;
   }
-  last_source_ = {vertices.address, vertices.source_stride() * vertices.count};
-  const uint64_t hash = HashOnceAFrame(vertices.address, {source, last_source_.size});
+  last_source_ = {vertices.address, static_cast<uint32_t>(source.size())};
+  const uint32_t bytes = vertices.host_bytes();
+  const uint64_t hash = HashOnceAFrame(vertices.address, source);
   if (entry.bytes == bytes && entry.content_hash == hash) return true;
 
   const bool dynamic = ++entry.upload_count >= kUploadsUntilDynamic;
@@ -90,7 +100,7 @@ bool VertexBuffers::Create(VertexBufferEntry& entry, uint32_t bytes, bool dynami
 }
 
 bool VertexBuffers::Fill(VertexBufferEntry& entry, const Vertices& vertices,
-                         const uint8_t* source) {
+                         std::span<const uint8_t> source) {
   ResourceProfile::VertexBuffers& profile = state_.profile.vertex_buffers;
   const ScopedNsTimer timer(state_.profiling, profile.fill_ns);
   if (state_.profiling) {
@@ -100,7 +110,7 @@ bool VertexBuffers::Fill(VertexBufferEntry& entry, const Vertices& vertices,
   }
   void* data;
   if (FAILED(entry.buffer->Lock(0, 0, &data, entry.dynamic ? D3DLOCK_DISCARD : 0))) return false;
-  vertices.layout.Convert(vertices.stream, vertices.source_stride(), vertices.count, source,
+  vertices.layout.Convert(vertices.stream, vertices.source_stride(), vertices.count, source.data(),
                           static_cast<uint8_t*>(data));
   entry.buffer->Unlock();
   return true;

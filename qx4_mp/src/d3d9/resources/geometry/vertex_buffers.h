@@ -2,6 +2,9 @@
 //
 // Vertices are not watched. They are hashed once in each frame that uses them, and converted again
 // when the hash has changed.
+//
+// A buffer begins with what its first draw needs, and grows once, to all that the stream holds: the
+// surfaces of a large mesh would rebuild it one after the other. It never shrinks.
 #pragma once
 
 #include <cstdint>
@@ -44,6 +47,8 @@ class VertexBuffers {
 
     uint32_t source_stride() const { return layout.source_stride[stream]; }
     uint64_t host_bytes() const { return uint64_t{count} * layout.host_stride[stream]; }
+    // All that the conversion reads. Empty when it is not there, or would become too much.
+    std::span<const uint8_t> Source() const;
   };
   struct HashOfFrame {
     uint64_t stamp = 0;  // the frame + 1
@@ -53,7 +58,7 @@ class VertexBuffers {
   bool Validate(VertexBufferEntry& entry, const Vertices& vertices);
   uint64_t HashOnceAFrame(uint32_t address, std::span<const uint8_t> bytes);
   bool Create(VertexBufferEntry& entry, uint32_t bytes, bool dynamic);
-  bool Fill(VertexBufferEntry& entry, const Vertices& vertices, const uint8_t* source);
+  bool Fill(VertexBufferEntry& entry, const Vertices& vertices, std::span<const uint8_t> source);
 
   IDirect3DDevice9Ex& device_;
   TrackerState& state_;

@@ -6,6 +6,7 @@
 #include "d3d9/guest_memory.h"
 #include "d3d9/resources/diagnostics/tracked_address.h"
 #include "d3d9/resources/flags.h"
+#include "d3d9/resources/textures/decode_plan.h"
 #include "override_support.h"
 #include "zub/core/log.h"
 
@@ -37,6 +38,10 @@ std::optional<CopyRectangles> Clip(const ResolveArea& area, const D3DSURFACE_DES
   return CopyRectangles{from, to};
 }
 
+bool HaveSameTexels(xenos::TextureFormat format, xenos::TextureFormat other) {
+  return format == other || GetHostTextureFormat(format) == GetHostTextureFormat(other);
+}
+
 }  // namespace
 
 IDirect3DTexture9* Resolves::CopyColor(const TextureFetchDesc& destination,
@@ -44,7 +49,7 @@ IDirect3DTexture9* Resolves::CopyColor(const TextureFetchDesc& destination,
   if (!HasPixels(destination)) return nullptr;
   ReportTrackedResolve(destination);
   ResolveEntry& entry = FindOrAddResolveEntry(destination.base_address);
-  Fit(entry, destination, D3DFMT_A8R8G8B8);
+  Renew(entry, destination, D3DFMT_A8R8G8B8);
   if (!entry.texture) {
     ZUB_ERROR(Gpu, "qx4_d3d9: resolve target CreateTexture({}x{}) failed", destination.width,
               destination.height);
@@ -73,7 +78,7 @@ void Resolves::CopyDepth(const TextureFetchDesc& destination, const ResolveArea&
   }
   ReportTrackedResolve(destination);
   ResolveEntry& entry = FindOrAddResolveEntry(destination.base_address);
-  const bool is_new = Fit(entry, destination, D3DFMT_R32F);
+  const bool is_new = Renew(entry, destination, D3DFMT_R32F);
   if (!entry.texture) {
     ZUB_ERROR(Gpu, "qx4_d3d9: depth resolve target R32F {}x{} failed", destination.width,
               destination.height);
@@ -99,16 +104,19 @@ IDirect3DTexture9* Resolves::FindTexture(uint32_t address) {
 IDirect3DTexture9* Resolves::Serve(const TextureFetchDesc& fetch) {
   const ResolveEntry* const entry = entries_.Find(fetch.base_address & kPhysicalAddressMask);
   if (!entry || !entry->texture) return nullptr;
-  const bool is_stale = entry->width != fetch.width || entry->height != fetch.height;
+  const bool is_stale = entry->is_overwritten || entry->width != fetch.width ||
+                        entry->height != fetch.height ||
+                        !HaveSameTexels(entry->guest_format, fetch.format);
   if (is_stale && FLAGS(qx4_d3d9_resolve_size_check)) {
     ++state_.stats.resolve_rejected_stale;
     static OncePerKey once(32);
     if (once.Take(fetch.base_address)) {
-      ZUB_WARN(Gpu,
-               "qx4_d3d9: RESOLVESTALE {:08X} bind {}x{} fmt={} but resolve target is {}x{} -- "
-               "decoding guest memory instead of serving the stale target",
-               fetch.base_address, fetch.width, fetch.height, fetch.format, entry->width,
-               entry->height);
+      ZUB_WARN(
+          Gpu,
+          "qx4_d3d9: RESOLVESTALE {:08X} bind {}x{} fmt={} but resolve target is {}x{} fmt={}{} "
+          "-- decoding guest memory instead of serving the stale target",
+          fetch.base_address, fetch.width, fetch.height, fetch.format, entry->width, entry->height,
+          entry->guest_format, entry->is_overwritten ? ", overwritten" : "");
     }
     return nullptr;
   }
@@ -121,15 +129,33 @@ ResolveEntry& Resolves::FindOrAddResolveEntry(uint32_t address) {
   return entries_.FindOrInsert(address & kPhysicalAddressMask);
 }
 
-bool Resolves::Fit(ResolveEntry& entry, const TextureFetchDesc& destination, D3DFORMAT format) {
-  if (entry.texture && entry.width == destination.width && entry.height == destination.height &&
-      entry.format == format) {
-    return false;
+bool Resolves::Renew(ResolveEntry& entry, const TextureFetchDesc& destination, D3DFORMAT format) {
+  const bool fits = entry.texture && entry.width == destination.width &&
+                    entry.height == destination.height && entry.format == format;
+  if (!fits) {
+    entry = {.width = destination.width, .height = destination.height, .format = format};
+    device_.CreateTexture(entry.width, entry.height, 1, D3DUSAGE_RENDERTARGET, format,
+                          D3DPOOL_DEFAULT, entry.texture.ReleaseAndGetAddressOf(), nullptr);
   }
-  entry = {.width = destination.width, .height = destination.height, .format = format};
-  device_.CreateTexture(entry.width, entry.height, 1, D3DUSAGE_RENDERTARGET, format,
-                        D3DPOOL_DEFAULT, entry.texture.ReleaseAndGetAddressOf(), nullptr);
-  return true;
+  entry.guest_format = destination.format;
+  entry.memory = {destination.base_address & kPhysicalAddressMask,
+                  MeasureBaseLevel(destination).size()};
+  entry.writes_before = mirror_.WatchFromNowOn(entry.memory);
+  entry.is_overwritten = false;
+  return !fits;
+}
+
+void Resolves::ApplyWrites(const GuestWrites& writes) {
+  entries_.ForEach([&](uint64_t, ResolveEntry& entry) {
+    if (entry.is_overwritten || !writes.MayTouch(entry.memory)) return;
+    entry.is_overwritten = writes.HasWriteSince(entry.writes_before, entry.memory);
+    if (!entry.is_overwritten) mirror_.WatchFromNowOn(entry.memory);
+  });
+}
+
+void Resolves::Invalidate(GuestRange range) {
+  entries_.ForEach(
+      [&](uint64_t, ResolveEntry& entry) { entry.is_overwritten |= entry.memory.Overlaps(range); });
 }
 
 }  // namespace qx4::d3d9

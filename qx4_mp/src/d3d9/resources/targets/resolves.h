@@ -1,11 +1,13 @@
 // What the guest has resolved, by the address of its destination.
 //
 // The pixels stay on the device: a draw that samples the address is given the texture that they
-// were copied to. No entry goes away, so only its size tells it from a later texture there.
+// were copied to. That ends when the guest writes to the memory, or reads it as something else: it
+// has put another texture there.
 #pragma once
 
 #include <cstdint>
 
+#include "d3d9/resources/memory_mirror.h"
 #include "d3d9/resources/requests.h"
 #include "d3d9/resources/slot_table.h"
 #include "d3d9/resources/targets/depth_blit.h"
@@ -19,12 +21,16 @@ struct ResolveEntry {
   uint32_t width = 0;
   uint32_t height = 0;
   D3DFORMAT format = D3DFMT_UNKNOWN;
+  xenos::TextureFormat guest_format{};
+  GuestRange memory;
+  uint64_t writes_before = 0;
+  bool is_overwritten = false;
 };
 
 class Resolves {
  public:
-  Resolves(IDirect3DDevice9Ex& device, TrackerState& state)
-      : device_(device), state_(state), depth_blit_(device) {}
+  Resolves(IDirect3DDevice9Ex& device, TrackerState& state, MemoryMirror& mirror)
+      : device_(device), state_(state), mirror_(mirror), depth_blit_(device) {}
 
   // From the device's target 0. Returns the texture that holds the result.
   IDirect3DTexture9* CopyColor(const TextureFetchDesc& destination, const ResolveArea& area);
@@ -35,15 +41,19 @@ class Resolves {
   // Null when the fetch is to be decoded from memory.
   IDirect3DTexture9* Serve(const TextureFetchDesc& fetch);
 
+  void ApplyWrites(const GuestWrites& writes);
+  void Invalidate(GuestRange range);
+
   size_t size() const { return entries_.size(); }
 
  private:
   ResolveEntry& FindOrAddResolveEntry(uint32_t address);
-  // True when the entry's texture was replaced, be it by none.
-  bool Fit(ResolveEntry& entry, const TextureFetchDesc& destination, D3DFORMAT format);
+  // For new pixels. True when the entry's texture was replaced, be it by none.
+  bool Renew(ResolveEntry& entry, const TextureFetchDesc& destination, D3DFORMAT format);
 
   IDirect3DDevice9Ex& device_;
   TrackerState& state_;
+  MemoryMirror& mirror_;
   DepthBlit depth_blit_;
   SlotTable<ResolveEntry> entries_;
 };

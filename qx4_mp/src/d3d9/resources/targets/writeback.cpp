@@ -63,13 +63,16 @@ bool Writeback::Grant(const TextureFetchDesc& destination) {
   return true;
 }
 
-void Writeback::ResolveWriteback(IDirect3DTexture9& texture, const TextureFetchDesc& destination) {
+GuestRange Writeback::ResolveWriteback(IDirect3DTexture9& texture,
+                                       const TextureFetchDesc& destination) {
   const uint64_t start_ns = NowNs();
   const GuestLevel level = MeasureBaseLevel(destination);
-  if (level.pitch < level.width) return;
+  if (level.pitch < level.width) return {};
   uint8_t* const memory = GuestPhysicalToHost(destination.base_address, level.size());
-  if (!memory) return;
-  if (!reader_.Read(texture, [&](ConstRows pixels) { StorePixels(memory, level, pixels); })) return;
+  if (!memory ||
+      !reader_.Read(texture, [&](ConstRows pixels) { StorePixels(memory, level, pixels); })) {
+    return {};
+  }
 
   static Once once;
   if (destination.endian == xenos::Endian::k8in16 && once.Take()) {
@@ -83,6 +86,7 @@ void Writeback::ResolveWriteback(IDirect3DTexture9& texture, const TextureFetchD
       Gpu, "qx4_d3d9: WRITEBACK {:08X} {}x{} tiled={} endian={} {} KiB in {:.0f} us (#{} total)",
       destination.base_address, destination.width, destination.height, uint32_t{destination.tiled},
       destination.endian, level.size() >> 10, (NowNs() - start_ns) / 1e3, count_);
+  return {destination.base_address & kPhysicalAddressMask, level.size()};
 }
 
 }  // namespace qx4::d3d9

@@ -150,7 +150,7 @@ HostTextureFormat ChooseHostTextureFormat(const TextureFetchDesc& fetch) {
 
 DecodePlan PlanDecode(const TextureFetchDesc& fetch, const HostTextureFormat& host, bool auto_mips,
                       ResourceStats& stats) {
-  DecodePlan plan{host, fetch.swizzle, MeasureBaseLevel(fetch)};
+  DecodePlan plan{host, fetch.format, fetch.swizzle, MeasureBaseLevel(fetch)};
   if (FLAGS(qx4_d3d9_packed_mip_offset)) plan.base.origin = OriginInTail(fetch, 0);
   stats.small_decodes += std::min(plan.base.width, plan.base.height) <= kLargestPackedSide;
   stats.packed_decodes += fetch.packed_mips;
@@ -163,7 +163,7 @@ DecodePlan PlanDecode(const TextureFetchDesc& fetch, const HostTextureFormat& ho
 
 DecodePlan PlanCubeDecode(const TextureFetchDesc& fetch, const HostTextureFormat& host,
                           bool auto_mips) {
-  DecodePlan plan{host, fetch.swizzle, MeasureBaseLevel(fetch)};
+  DecodePlan plan{host, fetch.format, fetch.swizzle, MeasureBaseLevel(fetch)};
   if (!FLAGS(qx4_d3d9_mips)) return plan;
   if (auto_mips) {
     plan.mip_source = MipSource::kDriver;

@@ -19,6 +19,7 @@ enum class CpuDecoder : uint32_t {
 };
 
 struct HostTextureFormat {
+  bool operator==(const HostTextureFormat&) const = default;
   bool supported() const { return format != D3DFMT_UNKNOWN; }
 
   D3DFORMAT format = D3DFMT_UNKNOWN;
@@ -39,6 +40,7 @@ struct DecodePlan {
   DWORD usage() const { return mip_source == MipSource::kDriver ? D3DUSAGE_AUTOGENMIPMAP : 0; }
 
   HostTextureFormat host;
+  xenos::TextureFormat guest_format{};
   uint32_t swizzle = 0;
   GuestLevel base{};
   MipSource mip_source = MipSource::kNone;

@@ -27,12 +27,12 @@ void PaintGradient(RgbaImage& image) {
   }
 }
 
-void ReportFailedLock(const char* kind, const ChainTarget& target, uint32_t level, HRESULT result) {
+void ReportFailedLock(const char* kind, const DecodePlan& plan, uint32_t level, HRESULT result) {
   ZUB_ERROR(Gpu,
             "qx4_d3d9: {} level {} of {}x{} (fmt {}) failed to lock ({:#x}); that level holds "
             "uninitialised data",
-            kind, level, target.plan.base.width >> level, target.plan.base.height >> level,
-            target.guest_format, static_cast<uint32_t>(result));
+            kind, level, plan.base.width >> level, plan.base.height >> level, plan.guest_format,
+            static_cast<uint32_t>(result));
 }
 
 }  // namespace
@@ -76,35 +76,36 @@ bool DecodedToNothing(ConstRows base, const DecodePlan& plan) {
   return true;
 }
 
-void BuildMipChain(const ChainTarget& target, ConstRows base) {
-  const DecodePlan& plan = target.plan;
-  RgbaImage image = DecodeBcImage(plan.host.format, {base, plan.base.width, plan.base.height});
-  if (FLAGS(qx4_d3d9_dbg_mipfill) == kFillFromGradient) PaintGradient(image);
+void BuildMipChain(StagedImage image, const DecodePlan& plan, ConstRows base,
+                   const LevelObserver& observer) {
+  RgbaImage texels = DecodeBcImage(plan.host.format, {base, plan.base.width, plan.base.height});
+  if (FLAGS(qx4_d3d9_dbg_mipfill) == kFillFromGradient) PaintGradient(texels);
   for (uint32_t level = 1; level < plan.levels; ++level) {
-    image = DownsampleRgba(image);
+    texels = DownsampleRgba(texels);
     if (FLAGS(qx4_d3d9_dbg_mipfill) == kFillLevelsFlat) {
-      std::ranges::fill(image.texels, kLevelColors[(level - 1) % std::size(kLevelColors)]);
+      std::ranges::fill(texels.texels, kLevelColors[(level - 1) % std::size(kLevelColors)]);
     }
-    const LockedLevel locked(target.image, level);
+    const LockedLevel locked(image, level);
     if (!locked) {
-      ReportFailedLock("mip", target, level, locked.result());
+      ReportFailedLock("mip", plan, level, locked.result());
       continue;
     }
-    EncodeBcImage(plan.host.format, image, locked.rows());
-    if (target.observer) target.observer(level, locked.rows(), &image);
+    EncodeBcImage(plan.host.format, texels, locked.rows());
+    if (observer) observer(level, locked.rows(), &texels);
   }
 }
 
-void FillGuestChain(const ChainTarget& target, const uint8_t* source, TrackerState& state) {
-  for (uint32_t level = 1; level < target.plan.levels; ++level) {
-    const LockedLevel locked(target.image, level);
+void FillGuestChain(StagedImage image, const DecodePlan& plan, const uint8_t* source,
+                    TrackerState& state, const LevelObserver& observer) {
+  for (uint32_t level = 1; level < plan.levels; ++level) {
+    const LockedLevel locked(image, level);
     if (!locked) {
-      ReportFailedLock("guest mip", target, level, locked.result());
+      ReportFailedLock("guest mip", plan, level, locked.result());
       continue;
     }
-    const GuestLevel& guest = target.plan.chain[level - 1];
-    FillLevel(locked.rows(), source + guest.offset, guest, target.plan, state);
-    if (target.observer) target.observer(level, locked.rows(), nullptr);
+    const GuestLevel& guest = plan.chain[level - 1];
+    FillLevel(locked.rows(), source + guest.offset, guest, plan, state);
+    if (observer) observer(level, locked.rows(), nullptr);
   }
 }
 

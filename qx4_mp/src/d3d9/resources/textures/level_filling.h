@@ -21,14 +21,9 @@ bool DecodedToNothing(ConstRows base, const DecodePlan& plan);
 // Sees each level from 1 on, when it is filled. `image` is what a built level was encoded from.
 using LevelObserver = std::function<void(uint32_t level, ConstRows filled, const RgbaImage* image)>;
 
-struct ChainTarget {
-  StagedImage image;
-  const DecodePlan& plan;
-  xenos::TextureFormat guest_format;
-  LevelObserver observer;  // may be empty
-};
-
-void BuildMipChain(const ChainTarget& target, ConstRows base);
-void FillGuestChain(const ChainTarget& target, const uint8_t* source, TrackerState& state);
+void BuildMipChain(StagedImage image, const DecodePlan& plan, ConstRows base,
+                   const LevelObserver& observer = nullptr);
+void FillGuestChain(StagedImage image, const DecodePlan& plan, const uint8_t* source,
+                    TrackerState& state, const LevelObserver& observer);
 
 }  // namespace qx4::d3d9

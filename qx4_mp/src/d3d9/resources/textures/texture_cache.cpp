@@ -55,7 +55,7 @@ GuestRange RangeOf(uint32_t address, std::span<const uint8_t> bytes) {
 IDirect3DBaseTexture9* TextureCache::GetTexture(const TextureFetchDesc& fetch, uint32_t sampler) {
   TextureCacheEntry& entry = entries_.FindOrInsert(HashCombine(fetch.base_address, sampler));
   const uint64_t signature = LayoutSignature(fetch);
-  const bool has_layout = entry.texture && entry.signature == signature;
+  const bool has_layout = entry.Holds(signature);
   const bool is_tracked = IsTracked(fetch.base_address);
   if (is_tracked && entry.texture && !has_layout) {
     ReportTrackedLayoutChange(state_.frame, fetch, sampler);
@@ -99,95 +99,95 @@ IDirect3DBaseTexture9* TextureCache::WhiteOr(const TextureCacheEntry& entry, boo
 bool TextureCache::Rebuild(TextureCacheEntry& entry, uint64_t signature,
                            const TextureFetchDesc& fetch, uint32_t sampler,
                            const HostTextureFormat& host) {
-  const ScopedNsTimer timer(state_.profiling, state_.profile.textures.upload_ns);
-  const DecodePlan plan =
-      PlanDecode(fetch, host, format_support_.SupportsAutoMips(host.format), state_.stats);
-  Decode decode{fetch, sampler, plan, ReadSource(fetch.base_address, plan.base.size())};
-  if (plan.chain_bytes) decode.chain_source = ReadSource(fetch.mip_address, plan.chain_bytes);
-  if (decode.source.empty() || decode.chain_source.size() != plan.chain_bytes) return false;
-  decode.empty_pages = CountEmptyPages(decode.source);
-  if (state_.profiling) {
-    CountRebuild(state_.profile.textures, entry, signature, decode.source.size());
-  }
-
-  if (entry.texture && entry.signature != signature) {
-    entry.texture.Reset();
+  ResourceProfile::Textures& profile = state_.profile.textures;
+  const ScopedNsTimer timer(state_.profiling, profile.upload_ns);
+  Decode decode{
+      fetch, sampler,
+      PlanDecode(fetch, host, format_support_.SupportsAutoMips(host.format), state_.stats)};
+  if (!ReadSources(decode)) return false;
+  if (state_.profiling) CountRebuild(profile, entry, signature, decode.source.size());
+  if (entry.texture && !entry.Holds(signature)) {
     Thaw(entry);
     ++state_.stats.rebuilds;
   }
-  const StagedTexture staged = Stage(entry, decode);
-  if (!staged.texture) return false;
-  if (!Commit(entry, decode, *staged.texture)) {
+  if (!Stage(entry, decode)) return false;
+  if (!Upload(entry, signature, decode)) {
     ++state_.stats.failures;
     return false;
   }
 
   ++state_.stats.uploads;
-  entry.bytes = plan.levels > 1 ? staged.base_size + staged.base_size / 3 : staged.base_size;
-  entry.signature = signature;
   entry.source = RangeOf(fetch.base_address, decode.source);
   entry.chain = RangeOf(fetch.mip_address, decode.chain_source);
   entry.decoded_mip_address = fetch.mip_address;
   entry.partial = decode.empty_pages != 0;
-  ScheduleRetry(entry,
-                staged.decoded_to_nothing || (entry.partial && FLAGS(qx4_d3d9_retry_partial)));
+  ScheduleRetry(entry, decode.came_to_nothing || (entry.partial && FLAGS(qx4_d3d9_retry_partial)));
   if (FLAGS(qx4_d3d9_dbg_decode_log)) ReportDecodeGeometry(decode);
   return true;
 }
 
-TextureCache::StagedTexture TextureCache::Stage(const TextureCacheEntry& entry, Decode decode) {
+bool TextureCache::ReadSources(Decode& decode) {
+  const DecodePlan& plan = decode.plan;
+  decode.source = ReadSource(decode.fetch.base_address, plan.base.size());
+  if (plan.chain_bytes) {
+    decode.chain_source = ReadSource(decode.fetch.mip_address, plan.chain_bytes);
+  }
+  decode.empty_pages = CountEmptyPages(decode.source);
+  return !decode.source.empty() && decode.chain_source.size() == plan.chain_bytes;
+}
+
+bool TextureCache::Stage(TextureCacheEntry& entry, Decode& decode) {
   const DecodePlan& plan = decode.plan;
   ResourceProfile::Textures& profile = state_.profile.textures;
   Stopwatch stopwatch(state_.profiling);
-  platform::ComPtr<IDirect3DTexture9> staging;
-  if (FAILED(device_.CreateTexture(plan.base.width, plan.base.height, plan.levels, 0,
-                                   plan.host.format, D3DPOOL_SYSTEMMEM,
-                                   staging.ReleaseAndGetAddressOf(), nullptr))) {
-    ZUB_ERROR(Gpu, "qx4_d3d9: staging CreateTexture({}x{}, fmt {}) failed", decode.fetch.width,
-              decode.fetch.height, decode.fetch.format);
-    return {};
-  }
-  const LockedLevel base({staging.Get()}, 0);
-  if (!base) return {};
+  decode.staging = Create(decode, D3DPOOL_SYSTEMMEM);
+  if (!decode.staging) return false;
+  const StagedImage image{decode.staging.Get()};
+  const LockedLevel base(image, 0);
+  if (!base) return false;
   stopwatch.Lap(profile.stage_ns);
 
   FillLevel(base.rows(), decode.source.data(), plan.base, plan, state_);
   decode.base = base.rows();
+  decode.came_to_nothing = DecodedToNothing(decode.base, plan);
   reports_.Report(decode, entry);
-  ChainTarget chain{{staging.Get()}, plan, decode.fetch.format};
-  if (IsDumpWanted()) chain.observer = DumpDecode(state_, mirror_, reports_, decode);
+  const LevelObserver observer =
+      IsDumpWanted() ? DumpDecode(state_, mirror_, reports_, decode) : nullptr;
   stopwatch.Lap(profile.decode_ns);
 
-  if (plan.mip_source == MipSource::kCpuBuilt) BuildMipChain(chain, decode.base);
+  if (plan.mip_source == MipSource::kCpuBuilt) BuildMipChain(image, plan, decode.base, observer);
   if (plan.mip_source == MipSource::kGuestChain) {
-    FillGuestChain(chain, decode.chain_source.data(), state_);
+    FillGuestChain(image, plan, decode.chain_source.data(), state_, observer);
   }
+  const uint32_t base_size = decode.base_bytes().size();
+  entry.bytes = plan.levels > 1 ? base_size + base_size / 3 : base_size;
   stopwatch.Lap(profile.mipgen_ns);
-  return {staging, static_cast<uint32_t>(decode.base_bytes().size()),
-          DecodedToNothing(decode.base, plan)};
+  return true;
 }
 
-bool TextureCache::Commit(TextureCacheEntry& entry, const Decode& decode,
-                          IDirect3DTexture9& staging) {
+bool TextureCache::Upload(TextureCacheEntry& entry, uint64_t signature, const Decode& decode) {
   const ScopedNsTimer timer(state_.profiling, state_.profile.textures.commit_ns);
-  const DecodePlan& plan = decode.plan;
-  const TextureFetchDesc& fetch = decode.fetch;
-  DropUnlessItFits(entry, plan);
-  if (!entry.texture) {
-    platform::ComPtr<IDirect3DTexture9> texture;
-    if (FAILED(device_.CreateTexture(plan.base.width, plan.base.height, plan.device_levels(),
-                                     plan.usage(), plan.host.format, D3DPOOL_DEFAULT,
-                                     texture.ReleaseAndGetAddressOf(), nullptr))) {
-      ZUB_ERROR(Gpu, "qx4_d3d9: CreateTexture({}x{}, fmt {}) failed", fetch.width, fetch.height,
-                fetch.format);
-      return false;
-    }
-    entry.texture = texture.Get();
-  }
-  if (Upload(entry, plan, staging)) return true;
-  ZUB_ERROR(Gpu, "qx4_d3d9: UpdateTexture({}x{}, fmt {}) failed", fetch.width, fetch.height,
-            fetch.format);
+  auto texture = entry.TextureFor(signature, decode.plan);
+  if (!texture) texture = Create(decode, D3DPOOL_DEFAULT).Get();
+  if (!texture) return false;
+  if (Commit(entry, signature, decode.plan, *decode.staging, texture)) return true;
+  ZUB_ERROR(Gpu, "qx4_d3d9: UpdateTexture({}x{}, fmt {}) failed", decode.fetch.width,
+            decode.fetch.height, decode.fetch.format);
   return false;
+}
+
+platform::ComPtr<IDirect3DTexture9> TextureCache::Create(const Decode& decode, D3DPOOL pool) {
+  const DecodePlan& plan = decode.plan;
+  const bool is_staging = pool == D3DPOOL_SYSTEMMEM;
+  platform::ComPtr<IDirect3DTexture9> texture;
+  if (FAILED(device_.CreateTexture(plan.base.width, plan.base.height,
+                                   is_staging ? plan.levels : plan.device_levels(),
+                                   is_staging ? 0 : plan.usage(), plan.host.format, pool,
+                                   texture.ReleaseAndGetAddressOf(), nullptr))) {
+    ZUB_ERROR(Gpu, "qx4_d3d9: {}CreateTexture({}x{}, fmt {}) failed", is_staging ? "staging " : "",
+              decode.fetch.width, decode.fetch.height, decode.fetch.format);
+  }
+  return texture;
 }
 
 void TextureCache::ScheduleRetry(TextureCacheEntry& entry, bool is_wanted) const {
@@ -211,23 +211,18 @@ std::span<const uint8_t> TextureCache::ReadSource(uint32_t address, uint64_t siz
   return source;
 }
 
-// The levels of one layout change with the flags, and with whether the guest has its mips in.
-void TextureCache::DropUnlessItFits(TextureCacheEntry& entry, const DecodePlan& plan) {
-  if (entry.mip_source != plan.mip_source || entry.levels != plan.levels) entry.texture.Reset();
+bool TextureCache::Commit(TextureCacheEntry& entry, uint64_t signature, const DecodePlan& plan,
+                          IDirect3DBaseTexture9& staging,
+                          platform::ComPtr<IDirect3DBaseTexture9> texture) {
+  if (FAILED(device_.UpdateTexture(&staging, texture.Get()))) return false;
+  if (plan.mip_source == MipSource::kDriver) {
+    texture->SetAutoGenFilterType(D3DTEXF_LINEAR);
+    texture->GenerateMipSubLevels();
+  }
+  entry.texture = std::move(texture);
+  entry.signature = signature;
   entry.mip_source = plan.mip_source;
   entry.levels = plan.levels;
-}
-
-bool TextureCache::Upload(TextureCacheEntry& entry, const DecodePlan& plan,
-                          IDirect3DBaseTexture9& staging) {
-  if (FAILED(device_.UpdateTexture(&staging, entry.texture.Get()))) {
-    entry.texture.Reset();
-    return false;
-  }
-  if (plan.mip_source == MipSource::kDriver) {
-    entry.texture->SetAutoGenFilterType(D3DTEXF_LINEAR);
-    entry.texture->GenerateMipSubLevels();
-  }
   return true;
 }
 
@@ -240,7 +235,7 @@ void TextureCache::ApplyWrites(const GuestWrites& writes) {
   entries_.ForEach([&](uint64_t, TextureCacheEntry& entry) {
     if (entry.committed && freezes) return;
     state_.stats.unfrozen_writes += entry.committed;
-    if (!writes.Touch(entry.source) && !writes.Touch(entry.chain)) return;
+    if (!writes.MayTouch(entry.source) && !writes.MayTouch(entry.chain)) return;
     entry.dirty = true;
     if (IsTracked(entry.source.address)) ReportTrackedDirtying(state_.frame, writes, entry);
   });

@@ -52,19 +52,15 @@ class TextureCache {
   SlotTable<TextureCacheEntry>& entries() { return entries_; }
 
  private:
-  struct StagedTexture {
-    platform::ComPtr<IDirect3DTexture9> texture;  // null when it could not be made
-    uint32_t base_size = 0;
-    bool decoded_to_nothing = false;
-  };
-
   // Flat textures.
   void CountGoodFrame(TextureCacheEntry& entry) const;
   IDirect3DBaseTexture9* WhiteOr(const TextureCacheEntry& entry, bool is_white) const;
   bool Rebuild(TextureCacheEntry& entry, uint64_t signature, const TextureFetchDesc& fetch,
                uint32_t sampler, const HostTextureFormat& host);
-  StagedTexture Stage(const TextureCacheEntry& entry, Decode decode);
-  bool Commit(TextureCacheEntry& entry, const Decode& decode, IDirect3DTexture9& staging);
+  bool ReadSources(Decode& decode);
+  bool Stage(TextureCacheEntry& entry, Decode& decode);
+  bool Upload(TextureCacheEntry& entry, uint64_t signature, const Decode& decode);
+  platform::ComPtr<IDirect3DTexture9> Create(const Decode& decode, D3DPOOL pool);
   void ScheduleRetry(TextureCacheEntry& entry, bool is_wanted) const;
   void RedecodeAll();
 
@@ -72,15 +68,17 @@ class TextureCache {
   IDirect3DBaseTexture9* ServeByHash(uint64_t key, uint64_t signature,
                                      const TextureFetchDesc& fetch, uint64_t source_size,
                                      auto upload);
-  bool UploadVolume(TextureCacheEntry& entry, const TextureFetchDesc& fetch, const DecodePlan& plan,
-                    const uint8_t* source);
-  bool UploadCube(TextureCacheEntry& entry, const TextureFetchDesc& fetch, const DecodePlan& plan,
-                  const uint8_t* source);
+  bool UploadVolume(TextureCacheEntry& entry, uint64_t signature, const TextureFetchDesc& fetch,
+                    const DecodePlan& plan, const uint8_t* source);
+  bool UploadCube(TextureCacheEntry& entry, uint64_t signature, const TextureFetchDesc& fetch,
+                  const DecodePlan& plan, const uint8_t* source);
 
   // All.
   std::span<const uint8_t> ReadSource(uint32_t address, uint64_t size);
-  static void DropUnlessItFits(TextureCacheEntry& entry, const DecodePlan& plan);
-  bool Upload(TextureCacheEntry& entry, const DecodePlan& plan, IDirect3DBaseTexture9& staging);
+  // Fills the texture with what was staged, and gives it to the entry. On a failure the entry keeps
+  // what it has.
+  bool Commit(TextureCacheEntry& entry, uint64_t signature, const DecodePlan& plan,
+              IDirect3DBaseTexture9& staging, platform::ComPtr<IDirect3DBaseTexture9> texture);
 
   IDirect3DDevice9Ex& device_;
   TrackerState& state_;

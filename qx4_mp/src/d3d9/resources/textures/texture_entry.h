@@ -11,12 +11,22 @@
 namespace qx4::d3d9 {
 
 struct TextureCacheEntry {
+  bool Holds(uint64_t layout) const { return texture && signature == layout; }
+  // Null when the plan needs another texture.
+  platform::ComPtr<IDirect3DBaseTexture9> TextureFor(uint64_t layout,
+                                                     const DecodePlan& plan) const {
+    const bool fits = Holds(layout) && mip_source == plan.mip_source && levels == plan.levels;
+    return fits ? texture : nullptr;
+  }
+
+  // These change together, and only in TextureCache::Commit.
   platform::ComPtr<IDirect3DBaseTexture9> texture;
-  uint32_t bytes = 0;      // an estimate
-  uint64_t signature = 0;  // of the layout that was decoded
-  uint64_t last_bound_frame = 0;
+  uint64_t signature = 0;  // of the guest's layout
   MipSource mip_source = MipSource::kNone;
   uint32_t levels = 0;
+
+  uint32_t bytes = 0;  // an estimate
+  uint64_t last_bound_frame = 0;
 
   // Volumes and cubes are known by this, and have none of what follows.
   uint64_t content_hash = 0;
@@ -33,9 +43,9 @@ struct TextureCacheEntry {
   uint64_t retry_frame = 0;
 };
 
-// When its base level is filled, and still locked.
+// A flat texture on its way from guest memory to the device.
 struct Decode {
-  // Of the base level, with the padding of its rows.
+  // Of the base level, while it is locked; with the padding of its rows.
   std::span<const uint8_t> base_bytes() const {
     const bool is_blocks = plan.host.cpu_decoder == CpuDecoder::kNone;
     return {base.data, base.pitch * (is_blocks ? plan.base.blocks_y : plan.base.height)};
@@ -45,11 +55,13 @@ struct Decode {
 
   const TextureFetchDesc& fetch;
   uint32_t sampler;
-  const DecodePlan& plan;
+  DecodePlan plan;
   std::span<const uint8_t> source;
   std::span<const uint8_t> chain_source;
   uint32_t empty_pages = 0;  // of the source
+  platform::ComPtr<IDirect3DTexture9> staging;
   ConstRows base{};
+  bool came_to_nothing = false;
 };
 
 }  // namespace qx4::d3d9

@@ -36,17 +36,14 @@ IDirect3DBaseTexture9* TextureCache::ServeByHash(uint64_t key, uint64_t signatur
                                                  const TextureFetchDesc& fetch,
                                                  uint64_t source_size, auto upload) {
   TextureCacheEntry& entry = entries_.FindOrInsert(HashCombine(fetch.base_address, key));
-  if (entry.signature != signature) entry.texture.Reset();
-  if (entry.texture && entry.last_bound_frame == state_.frame) return entry.texture.Get();
+  const bool has_layout = entry.Holds(signature);
+  if (has_layout && entry.last_bound_frame == state_.frame) return entry.texture.Get();
 
   entry.last_bound_frame = state_.frame;
   const std::span<const uint8_t> source = ReadSource(fetch.base_address, source_size);
   if (source.empty()) return nullptr;
   const uint64_t hash = XXH3_64bits(source.data(), source.size());
-  if ((!entry.texture || entry.content_hash != hash) && !upload(entry, source.data())) {
-    return nullptr;
-  }
-  entry.signature = signature;
+  if ((!has_layout || entry.content_hash != hash) && !upload(entry, source.data())) return nullptr;
   entry.content_hash = hash;
   return entry.texture.Get();
 }
@@ -58,10 +55,10 @@ IDirect3DBaseTexture9* TextureCache::GetVolumeTexture(const TextureFetchDesc& fe
   const uint64_t signature =
       HashCombine(fetch.base_address, FormatAndWidth(fetch),
                   HashCombine(fetch.height << 16 | fetch.depth, 2 * fetch.swizzle + fetch.tiled));
-  const DecodePlan plan{host, fetch.swizzle, MeasureBaseLevel(fetch)};
+  const DecodePlan plan{host, fetch.format, fetch.swizzle, MeasureBaseLevel(fetch)};
   return ServeByHash(sampler | kVolumeKey, signature, fetch, VolumeSize(plan.base, fetch.depth),
                      [&](TextureCacheEntry& entry, const uint8_t* source) {
-                       return UploadVolume(entry, fetch, plan, source);
+                       return UploadVolume(entry, signature, fetch, plan, source);
                      });
 }
 
@@ -78,12 +75,13 @@ IDirect3DBaseTexture9* TextureCache::GetCubeTexture(const TextureFetchDesc& fetc
   const uint64_t size = (kCubeFaces - 1) * stride + std::max<uint64_t>(stride, plan.base.size());
   return ServeByHash(sampler | kCubeKey, signature, fetch, size,
                      [&](TextureCacheEntry& entry, const uint8_t* source) {
-                       return UploadCube(entry, fetch, plan, source);
+                       return UploadCube(entry, signature, fetch, plan, source);
                      });
 }
 
-bool TextureCache::UploadVolume(TextureCacheEntry& entry, const TextureFetchDesc& fetch,
-                                const DecodePlan& plan, const uint8_t* source) {
+bool TextureCache::UploadVolume(TextureCacheEntry& entry, uint64_t signature,
+                                const TextureFetchDesc& fetch, const DecodePlan& plan,
+                                const uint8_t* source) {
   const auto create = [&](D3DPOOL pool) {
     platform::ComPtr<IDirect3DVolumeTexture9> texture;
     if (FAILED(device_.CreateVolumeTexture(fetch.width, fetch.height, fetch.depth, 1, 0,
@@ -106,16 +104,18 @@ bool TextureCache::UploadVolume(TextureCacheEntry& entry, const TextureFetchDesc
   }
   staging->UnlockBox(0);
 
-  if (!entry.texture) entry.texture = create(D3DPOOL_DEFAULT).Get();
-  if (!entry.texture) return false;
-  if (Upload(entry, plan, *staging)) return true;
+  auto texture = entry.TextureFor(signature, plan);
+  if (!texture) texture = create(D3DPOOL_DEFAULT).Get();
+  if (!texture) return false;
+  if (Commit(entry, signature, plan, *staging, texture)) return true;
   ZUB_ERROR(Gpu, "qx4_d3d9: UpdateTexture(volume {}x{}x{}) failed", fetch.width, fetch.height,
             fetch.depth);
   return false;
 }
 
-bool TextureCache::UploadCube(TextureCacheEntry& entry, const TextureFetchDesc& fetch,
-                              const DecodePlan& plan, const uint8_t* source) {
+bool TextureCache::UploadCube(TextureCacheEntry& entry, uint64_t signature,
+                              const TextureFetchDesc& fetch, const DecodePlan& plan,
+                              const uint8_t* source) {
   const auto create = [&](UINT levels, DWORD usage, D3DPOOL pool) {
     platform::ComPtr<IDirect3DCubeTexture9> texture;
     if (FAILED(device_.CreateCubeTexture(fetch.width, levels, usage, plan.host.format, pool,
@@ -133,16 +133,14 @@ bool TextureCache::UploadCube(TextureCacheEntry& entry, const TextureFetchDesc& 
     if (!base) return false;
     FillLevel(base.rows(), source + i * FaceStride(plan.base), plan.base, plan, state_);
     if (plan.mip_source == MipSource::kCpuBuilt) {
-      BuildMipChain({face, plan, fetch.format}, base.rows());
+      BuildMipChain(face, plan, base.rows());
     }
   }
 
-  DropUnlessItFits(entry, plan);
-  if (!entry.texture) {
-    entry.texture = create(plan.device_levels(), plan.usage(), D3DPOOL_DEFAULT).Get();
-  }
-  if (!entry.texture) return false;
-  if (Upload(entry, plan, *staging)) return true;
+  auto texture = entry.TextureFor(signature, plan);
+  if (!texture) texture = create(plan.device_levels(), plan.usage(), D3DPOOL_DEFAULT).Get();
+  if (!texture) return false;
+  if (Commit(entry, signature, plan, *staging, texture)) return true;
   ZUB_ERROR(Gpu, "qx4_d3d9: UpdateTexture(cube {}, fmt {}) failed", fetch.width, fetch.format);
   return false;
 }

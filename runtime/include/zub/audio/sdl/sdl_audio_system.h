@@ -19,8 +19,6 @@ class SDLAudioSystem final : public AudioSystem {
   // Never fails: without a device the client plays to nobody.
   X_STATUS CreateDriver(thread::Semaphore* client_semaphore,
                         std::unique_ptr<AudioDriver>* out_driver) override;
-
-  bool has_device_ = true;
 };
 
 }  // namespace zub::audio::sdl

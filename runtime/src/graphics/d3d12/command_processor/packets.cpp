@@ -89,12 +89,14 @@ Shader* D3D12CommandProcessor::RegisterGuestShader(xenos::ShaderType type,
 
 bool D3D12CommandProcessor::ExecutePacketType3_EVENT_WRITE_ZPD(pm4::Payload payload) {
   if (!occlusion_queries_->ServesEvents()) {
+    SettleQueries();
     return CommandProcessor::ExecutePacketType3_EVENT_WRITE_ZPD(payload);
   }
   const uint32_t initiator = reg::FromWord<pm4::EventInfo>(payload[0]).event_type;
   WriteRegister(reg::VGT_EVENT_INITIATOR, initiator);
 
   const uint32_t address = register_file_[reg::RB_SAMPLE_COUNT_ADDR];
+  if (occlusion_queries_->IsOwed(address)) SettleQueries();
   pm4::SampleCounts record;
   const uint8_t* const stored = PhysicalRange(address, sizeof record);
   if (!stored) {
@@ -102,11 +104,13 @@ bool D3D12CommandProcessor::ExecutePacketType3_EVENT_WRITE_ZPD(pm4::Payload payl
     return true;
   }
   std::memcpy(&record, stored, sizeof record);
-  if (const auto counts = occlusion_queries_->HandleEvent(initiator, address, record)) {
-    WritePhysical(address, &*counts, sizeof *counts);
-  }
+  occlusion_queries_->HandleEvent(initiator, address, record);
   return true;
 }
+
+void D3D12CommandProcessor::SettleQueries() { occlusion_queries_->Settle(); }
+
+bool D3D12CommandProcessor::TrySettleQueries() { return occlusion_queries_->TrySettle(); }
 
 bool D3D12CommandProcessor::IssueCopy() {
   const uint64_t number = probes_->frame().copy_packets;

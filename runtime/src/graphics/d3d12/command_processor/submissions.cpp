@@ -93,7 +93,7 @@ bool D3D12CommandProcessor::EndSubmission(bool is_swap) {
 }
 
 bool D3D12CommandProcessor::Submit(Qx4HitchScope& stage) {
-  occlusion_queries_->AbandonActiveQuery();
+  occlusion_queries_->OnSubmissionEnd();
   stage.Next("D3D12.EndSubmission.PipelineCacheEndSubmission");
   pipeline_cache_->EndSubmission();
   stage.Next("D3D12.EndSubmission.SubmitBarriers");
@@ -171,17 +171,13 @@ bool D3D12CommandProcessor::AwaitAllSubmissions() {
          SUCCEEDED(provider_.GetDevice()->GetDeviceRemovedReason());
 }
 
-bool D3D12CommandProcessor::CanEndSubmissionImmediately() const {
-  return !submission_open_ || !pipeline_cache_->HasPendingPipelineCreations();
-}
-
 void D3D12CommandProcessor::AfterPrimaryBuffer() {
   // With its next commands the guest may hand over more vertices, in a buffer that stays set.
   residency_->ForgetVertexBuffers();
 
   // The sooner the GPU has the work, the less the swap waits for it.
   if (!FLAGS(d3d12_submit_on_primary_buffer_end) || !submission_open_ ||
-      occlusion_queries_->is_active() || !CanEndSubmissionImmediately()) {
+      occlusion_queries_->is_active()) {
     return;
   }
   if (++primary_buffers_in_submission_ >= FLAGS(d3d12_primary_buffer_submit_interval)) {

@@ -83,9 +83,8 @@ std::span<const uint32_t> PipelineCache::FindOrBuildGeometryShader(GeometryShade
 }
 
 PipelineCache::Translations PipelineCache::FindTranslations(const Draw& draw) {
-  const ShaderModifications modifications =
-      ComputeShaderModifications(processor_.register_file(), draw, compiler_.own_tools().translator,
-                                 processor_.render_target_cache());
+  const ShaderModifications modifications = ComputeShaderModifications(
+      processor_.register_file(), draw, processor_.render_target_cache());
   return {
       &FindOrAddTranslation(*draw.vertex_shader, modifications.vertex),
       draw.pixel_shader ? &FindOrAddTranslation(*draw.pixel_shader, modifications.pixel) : nullptr};
@@ -136,7 +135,13 @@ const PipelineCache::Pipeline* PipelineCache::ConfigurePipeline(const Draw& draw
   return pipeline;
 }
 
+// Asynchronously made ones have no draws yet, and others may have been queued before the setting
+// was changed.
 void PipelineCache::EndSubmission() {
+  if (!FLAGS(async_shader_compilation)) AwaitCreations();
+}
+
+void PipelineCache::AwaitCreations() {
   creation_queue_.DrainCreationQueue();
   creation_queue_.AwaitJobsInFlight();
 }

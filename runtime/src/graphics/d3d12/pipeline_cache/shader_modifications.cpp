@@ -5,7 +5,7 @@
 
 #include "draw/draw.h"
 #include "zub/graphics/d3d12/render_target_cache.h"
-#include "zub/graphics/pipeline/shader/translator.h"
+#include "zub/graphics/pipeline/shader/dxbc_translator.h"
 
 namespace zub::graphics::d3d12 {
 namespace {
@@ -46,10 +46,9 @@ DepthStencilMode ChooseDepthStencilMode(const RegisterFile& regs, const Draw& dr
 }
 
 uint64_t ComputeVertexShaderModification(const RegisterFile& regs, const Draw& draw,
-                                         const ShaderTranslator& translator,
                                          uint32_t interpolator_mask) {
   const Shader& shader = *draw.vertex_shader;
-  ShaderModificationBits bits(translator.GetDefaultVertexShaderModification(
+  ShaderModificationBits bits(DxbcShaderTranslator::GetDefaultVertexShaderModification(
       DynamicRegisterCount(shader, regs.Get<reg::ProgramControl>().vertex_last_register),
       draw.primitives.host_vertex_shader_kind));
   const auto clip = regs.Get<reg::ClipControl>();
@@ -64,11 +63,11 @@ uint64_t ComputeVertexShaderModification(const RegisterFile& regs, const Draw& d
 }
 
 uint64_t ComputePixelShaderModification(const RegisterFile& regs, const Draw& draw,
-                                        const ShaderTranslator& translator,
                                         uint32_t interpolator_mask, uint32_t param_gen_interpolator,
                                         DepthStencilMode mode) {
-  ShaderModificationBits bits(translator.GetDefaultPixelShaderModification(DynamicRegisterCount(
-      *draw.pixel_shader, regs.Get<reg::ProgramControl>().pixel_last_register)));
+  ShaderModificationBits bits(
+      DxbcShaderTranslator::GetDefaultPixelShaderModification(DynamicRegisterCount(
+          *draw.pixel_shader, regs.Get<reg::ProgramControl>().pixel_last_register)));
   bits.pixel.interpolator_mask = interpolator_mask;
   bits.pixel.centroid_mask = interpolator_mask & CentroidInterpolators(regs);
   if (param_gen_interpolator < kUcodeInterpolatorCount) {
@@ -83,18 +82,16 @@ uint64_t ComputePixelShaderModification(const RegisterFile& regs, const Draw& dr
 }  // namespace
 
 ShaderModifications ComputeShaderModifications(const RegisterFile& regs, const Draw& draw,
-                                               const ShaderTranslator& translator,
                                                const D3D12RenderTargetCache& render_target_cache) {
-  if (!draw.pixel_shader) return {ComputeVertexShaderModification(regs, draw, translator, 0)};
+  if (!draw.pixel_shader) return {ComputeVertexShaderModification(regs, draw, 0)};
 
   uint32_t param_gen_interpolator = Shader::kNoParamGenInterpolator;
   const uint32_t interpolator_mask =
       draw.vertex_shader->writes_interpolators() &
       draw.pixel_shader->ComputeInterpolatorMask(
           regs.Get<reg::ProgramControl>(), regs.Get<reg::ContextMisc>(), param_gen_interpolator);
-  return {ComputeVertexShaderModification(regs, draw, translator, interpolator_mask),
-          ComputePixelShaderModification(regs, draw, translator, interpolator_mask,
-                                         param_gen_interpolator,
+  return {ComputeVertexShaderModification(regs, draw, interpolator_mask),
+          ComputePixelShaderModification(regs, draw, interpolator_mask, param_gen_interpolator,
                                          ChooseDepthStencilMode(regs, draw, render_target_cache))};
 }
 

@@ -5,10 +5,6 @@
 
 #include "zub/graphics/register_file.h"
 
-namespace zub::graphics {
-class ShaderTranslator;
-}
-
 namespace zub::graphics::d3d12 {
 
 class D3D12RenderTargetCache;
@@ -20,7 +16,6 @@ struct ShaderModifications {
 };
 
 ShaderModifications ComputeShaderModifications(const RegisterFile& regs, const Draw& draw,
-                                               const ShaderTranslator& translator,
                                                const D3D12RenderTargetCache& render_target_cache);
 
 }  // namespace zub::graphics::d3d12

@@ -90,7 +90,7 @@ void DxbcShaderTranslator::EmitDispatch(uint32_t label) {
 }
 
 void DxbcShaderTranslator::EmitJumpToLabel(uint32_t label) {
-  if (label <= cf_index()) {
+  if (label <= cf_index_) {
     a_.EmitIAdd(system_.backward_jumps_left, system_.backward_jumps_left, -1);
     a_.EmitIfZ(system_.backward_jumps_left);
     EmitProgramExit();
@@ -214,10 +214,6 @@ void DxbcShaderTranslator::OnLoopEnd(const UcodeLoopEndInfo& loop) {
   a_.EmitIAdd(indices.x(), indices.x(), t.x());
   EmitJumpToLabel(loop.loop_body_address);
   a_.EmitEndIf();
-}
-
-void DxbcShaderTranslator::OnCall(const UcodeCallInfo&) {
-  EmitTranslationError("Subroutine calls are unimplemented", false);
 }
 
 void DxbcShaderTranslator::OnJump(const UcodeJumpInfo& jump) {

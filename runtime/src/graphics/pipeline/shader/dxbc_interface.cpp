@@ -60,7 +60,7 @@ dxbc::Signature DxbcShaderTranslator::DescribeInterpolators() const {
     elements.push_back({.semantic = "TEXCOORD",
                         .index = number,
                         .register_number = number,
-                        .read_mask = i < register_count() ? kAllComponents : 0});
+                        .read_mask = i < register_count_ ? kAllComponents : 0});
   }
   return elements;
 }
@@ -76,7 +76,7 @@ void DxbcShaderTranslator::WriteInputSignature() {
   dxbc::Signature& inputs = parts_.inputs;
   if (parts_.type == ProgramType::kVertex) {
     inputs = {{"SV_VertexID", 0, SystemValue::kVertexId, ComponentType::kUint, 0, 0b0001,
-               register_count() != 0}};
+               register_count_ != 0}};
     return;
   }
   if (parts_.type == ProgramType::kDomain) {
@@ -164,7 +164,7 @@ void DxbcShaderTranslator::WriteShaderCode() {
   is_vertex_shader() ? DeclareVertexShaderInterface(a) : DeclarePixelShaderInterface(a);
   if (temps_.count()) a.EmitDclTemps(temps_.count());
   if (current_shader().uses_register_dynamic_addressing())
-    a.EmitDclIndexableTemp(0, register_count(), 4);
+    a.EmitDclIndexableTemp(0, register_count_, 4);
 }
 
 void DxbcShaderTranslator::DeclareDomain(DxbcCodeWriter& a) {
@@ -178,7 +178,7 @@ void DxbcShaderTranslator::DeclareDomain(DxbcCodeWriter& a) {
 }
 
 void DxbcShaderTranslator::DeclareVertexShaderInterface(DxbcCodeWriter& a) {
-  if (parts_.type == ProgramType::kVertex && register_count()) {
+  if (parts_.type == ProgramType::kVertex && register_count_) {
     a.EmitDclInputSgv(dxbc::Input(0).x(), SystemValue::kVertexId);
   }
   if (interface_.domain_location_used) {
@@ -194,7 +194,7 @@ void DxbcShaderTranslator::DeclareVertexShaderInterface(DxbcCodeWriter& a) {
 
 void DxbcShaderTranslator::DeclarePixelShaderInterface(DxbcCodeWriter& a) {
   const ShaderModificationBits::Pixel& key = modification_.pixel;
-  for (uint32_t i = 0; i < std::min(register_count(), kUcodeInterpolatorCount); ++i) {
+  for (uint32_t i = 0; i < std::min(register_count_, kUcodeInterpolatorCount); ++i) {
     if (!(interface_.interpolator_mask >> i & 1)) continue;
     a.EmitDclInputPs(
         key.centroid_mask >> i & 1 ? Interpolation::kLinearCentroid : Interpolation::kLinear,

@@ -195,7 +195,8 @@ void DxbcShaderTranslator::EmitExportFixedPoint(std::span<const Reg> data,
 
 // Every byte order flips some low bits of each byte's offset in the stream. Those below an
 // element's size exchange its bytes, which is done here. The others exchange elements, and go to
-// `flip`.
+// `flip`. With 8-in-64, for example, all three lowest bits are flipped: an element of four bytes
+// reverses them (3) and changes places with its neighbour (4).
 void DxbcShaderTranslator::EmitExportByteOrder(std::span<const Reg> data, const Src& size_log2,
                                                const Reg& flip) {
   constexpr uint32_t kFlipByEndian = 0xF72310;  // a hexadecimal digit for each xenos::Endian128

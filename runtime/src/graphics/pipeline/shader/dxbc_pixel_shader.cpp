@@ -81,7 +81,7 @@ void DxbcShaderTranslator::EmitPixelShaderPrologue() {
   }
 
   const ShaderModificationBits::Pixel& key = modification_.pixel;
-  for (uint32_t i = 0; i < register_count(); ++i) {
+  for (uint32_t i = 0; i < register_count_; ++i) {
     if (key.param_gen_enable && key.param_gen_register == i) {
       EmitParameterGeneration(i);
     } else if (i < kUcodeInterpolatorCount && interface_.interpolator_mask >> i & 1) {

@@ -3,13 +3,20 @@
 
 #include <cstdint>
 
+#include "zub/graphics/pipeline/shader/system_constants.h"
+
 namespace zub::graphics::rov {
 
 constexpr uint32_t kSampleCount = 4;
 
-// The colour and the alpha are blended and clamped apart.
-constexpr uint32_t kColorMask = 0b0111;
-constexpr uint32_t kAlphaMask = 0b1000;
+// The colour and the alpha of a target are blended and clamped apart.
+struct Half {
+  uint32_t mask;            // of the components
+  uint32_t control_shift;   // to its fields in the guest's blend control word
+  uint32_t is_fixed_point;  // its flag among the format's
+};
+constexpr Half kColor = {0b0111, 0, kEdramFormatFlagFixedPointColor};
+constexpr Half kAlpha = {0b1000, 16, kEdramFormatFlagFixedPointAlpha};
 
 // The bits of the coverage word, x of the ROV's state temporary. A kill clears them all.
 

@@ -17,8 +17,6 @@ constexpr uint32_t kNegateDestOrMax = 1u << 5;
 constexpr uint32_t kMinOrMax = 1u << 6;
 constexpr uint32_t kNegateSource = 1u << 7;
 
-uint32_t HalfShift(const DxbcRegister& dest) { return dest.mask == rov::kAlphaMask ? 16 : 0; }
-
 // The source, the destination and the constant have four factors each, in this order.
 struct FactorInput {
   enum : uint32_t { kColor, kOneMinusColor, kAlpha, kOneMinusAlpha };
@@ -39,16 +37,17 @@ std::array<FactorInput, 3> FactorInputs(const DxbcRegister& source, const DxbcRe
 
 }  // namespace
 
-// `dest` has the stored colour and alpha, and writes the one of them that is blended.
-void DxbcShaderTranslator::EmitRovBlend(uint32_t target, const Reg& dest) {
+// `color` has what is stored, of which the half is replaced.
+void DxbcShaderTranslator::EmitRovBlend(uint32_t target, const rov::Half& half, const Reg& color) {
   const Reg& source = system_.colors[target];
+  const Reg dest = color.Mask(half.mask);
   const DxbcScratch t(temps_);
-  a_.EmitAnd(t.x(), RovBlendControl(target), kMinOrMax << HalfShift(dest));
+  a_.EmitAnd(t.x(), RovBlendControl(target), kMinOrMax << half.control_shift);
   a_.EmitIfZ(t.x());
-  EmitRovWeightedSum(target, dest);
+  EmitRovWeightedSum(target, half, dest);
   a_.EmitElse();
 
-  a_.EmitAnd(t.x(), RovBlendControl(target), kNegateDestOrMax << HalfShift(dest));
+  a_.EmitAnd(t.x(), RovBlendControl(target), kNegateDestOrMax << half.control_shift);
   a_.EmitIfNz(t.x());
   a_.EmitMax(dest, source, dest);
   a_.EmitElse();
@@ -58,27 +57,28 @@ void DxbcShaderTranslator::EmitRovBlend(uint32_t target, const Reg& dest) {
 }
 
 // A term whose factor is zero is left out, so that infinity and NaN in it do no harm.
-void DxbcShaderTranslator::EmitRovWeightedSum(uint32_t target, const Reg& dest) {
+void DxbcShaderTranslator::EmitRovWeightedSum(uint32_t target, const rov::Half& half,
+                                              const Reg& dest) {
   const Reg control = RovBlendControl(target);
-  const uint32_t half = HalfShift(dest);
+  const uint32_t shift = half.control_shift;
   const DxbcTempScope scope(temps_);
   const Reg t = temps_.Push().x();
-  const Reg source_term = temps_.Push().Mask(dest.mask);
-  const Reg dest_term = temps_.Push().Mask(dest.mask);
+  const Reg source_term = temps_.Push().Mask(half.mask);
+  const Reg dest_term = temps_.Push().Mask(half.mask);
 
-  a_.EmitUBfe(t, kFactorWidth, kSourceFactorShift + half, control);
+  a_.EmitUBfe(t, kFactorWidth, kSourceFactorShift + shift, control);
   a_.EmitIfNz(t);
-  EmitRovBlendTerm(target, dest, t, system_.colors[target], source_term);
-  a_.EmitAnd(t, control, kNegateSource << half);
+  EmitRovBlendTerm(target, half, dest, t, system_.colors[target], source_term);
+  a_.EmitAnd(t, control, kNegateSource << shift);
   a_.EmitMovc(source_term, t, -source_term, source_term);
   a_.EmitElse();
   a_.EmitMov(source_term, 0.0f);
   a_.EmitEndIf();
 
-  a_.EmitUBfe(t, kFactorWidth, kDestFactorShift + half, control);
+  a_.EmitUBfe(t, kFactorWidth, kDestFactorShift + shift, control);
   a_.EmitIfNz(t);
-  EmitRovBlendTerm(target, dest, t, dest, dest_term);
-  a_.EmitAnd(t, control, kNegateDestOrMax << half);
+  EmitRovBlendTerm(target, half, dest, t, dest, dest_term);
+  a_.EmitAnd(t, control, kNegateDestOrMax << shift);
   a_.EmitMovc(t, t, -1.0f, 1.0f);
   a_.EmitMad(dest, dest_term, t, source_term);
   a_.EmitElse();
@@ -88,11 +88,11 @@ void DxbcShaderTranslator::EmitRovWeightedSum(uint32_t target, const Reg& dest) 
 }
 
 // Fixed-point hardware cannot hold a factor or a product outside its range.
-void DxbcShaderTranslator::EmitRovBlendTerm(uint32_t target, const Reg& dest, const Src& code,
-                                            const Reg& value, const Reg& term) {
+void DxbcShaderTranslator::EmitRovBlendTerm(uint32_t target, const rov::Half& half, const Reg& dest,
+                                            const Src& code, const Reg& value, const Reg& term) {
   const Reg& source = system_.colors[target];
   a_.EmitSwitch(code);
-  if (term.mask == rov::kAlphaMask) {
+  if (half.mask == rov::kAlpha.mask) {
     EmitRovBlendAlphaFactor(source, dest, term);
   } else {
     EmitRovBlendColorFactor(source, dest, term);
@@ -102,9 +102,9 @@ void DxbcShaderTranslator::EmitRovBlendTerm(uint32_t target, const Reg& dest, co
   a_.EmitBreak();
   a_.EmitEndSwitch();
 
-  EmitRovClampIfFixedPoint(target, term);
+  EmitRovClampIfFixedPoint(target, half, term);
   a_.EmitMul(term, value, term);
-  EmitRovClampIfFixedPoint(target, term);
+  EmitRovClampIfFixedPoint(target, half, term);
 }
 
 void DxbcShaderTranslator::EmitRovBlendColorFactor(const Reg& source, const Reg& dest,

@@ -41,6 +41,13 @@ void DxbcShaderTranslator::EmitRovPrologue() {
   a_.EmitEndIf();
 }
 
+// With a sample at (X, Y), tiles of W x H words and P words in a row of tiles, it lies at
+//
+//   32 bits:  Y / H * P  +  X / W * WH        +  Y % H * W  +  X % W
+//   64 bits:  Y / H * 2P +  X / (W / 2) * WH  +  Y % H * W  +  X % (W / 2) * 2
+//   depth:    as with 32 bits, but W / 2 further right, or left from a tile's right half
+//
+// These end up in the state's z, w and y. On the way there its components hold the terms.
 void DxbcShaderTranslator::EmitRovAddresses() {
   const uint32_t tile_size = EdramTileSize();
   const uint32_t tile_height = tile_size / EdramTileWidth();
@@ -132,14 +139,12 @@ void DxbcShaderTranslator::EmitRovClamp(uint32_t target, const Reg& value) {
   a_.EmitMin(value, value, range["zzzw"]);
 }
 
-// `value` writes either the colour or the alpha.
-void DxbcShaderTranslator::EmitRovClampIfFixedPoint(uint32_t target, const Reg& value) {
-  const bool is_alpha = value.mask == rov::kAlphaMask;
+void DxbcShaderTranslator::EmitRovClampIfFixedPoint(uint32_t target, const rov::Half& half,
+                                                    const Reg& value) {
   const DxbcScratch t(temps_);
-  a_.EmitAnd(t.x(), RovFormatFlags(target),
-             is_alpha ? kEdramFormatFlagFixedPointAlpha : kEdramFormatFlagFixedPointColor);
+  a_.EmitAnd(t.x(), RovFormatFlags(target), half.is_fixed_point);
   a_.EmitIfNz(t.x());
-  EmitRovClamp(target, value);
+  EmitRovClamp(target, value.Mask(half.mask));
   a_.EmitEndIf();
 }
 
@@ -172,8 +177,8 @@ void DxbcShaderTranslator::EmitRovColorTarget(uint32_t target) {
   EmitRovClamp(target, color);
   EmitEdramColorEncode(target, color, packed);
   a_.EmitElse();
-  EmitRovClampIfFixedPoint(target, color.Mask(rov::kColorMask));
-  EmitRovClampIfFixedPoint(target, color.Mask(rov::kAlphaMask));
+  EmitRovClampIfFixedPoint(target, rov::kColor, color);
+  EmitRovClampIfFixedPoint(target, rov::kAlpha, color);
   a_.EmitMov(packed["xy"], 0);
   a_.EmitEndIf();
 
@@ -219,8 +224,8 @@ void DxbcShaderTranslator::EmitRovColorSample(uint32_t target, const Reg& packed
   a_.EmitIfNz(t.z());
   EmitEdramColorDecode(target, stored, dest);
   // The colour first: its factors may be the alpha as it was stored.
-  EmitRovBlend(target, dest.Mask(rov::kColorMask));
-  EmitRovBlend(target, dest.Mask(rov::kAlphaMask));
+  EmitRovBlend(target, rov::kColor, dest);
+  EmitRovBlend(target, rov::kAlpha, dest);
   EmitEdramColorEncode(target, dest, packed);
   a_.EmitEndIf();
 

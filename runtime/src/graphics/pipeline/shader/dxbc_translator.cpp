@@ -31,7 +31,7 @@ DxbcShaderTranslator::DxbcShaderTranslator(const Configuration& configuration)
 }
 
 uint64_t DxbcShaderTranslator::GetDefaultVertexShaderModification(uint32_t register_count,
-                                                                  HostVertexShaderKind kind) const {
+                                                                  HostVertexShaderKind kind) {
   ShaderModificationBits bits;
   bits.vertex.interpolator_mask = kAllInterpolators;
   bits.vertex.dynamic_register_count = register_count;
@@ -39,7 +39,7 @@ uint64_t DxbcShaderTranslator::GetDefaultVertexShaderModification(uint32_t regis
   return bits.value;
 }
 
-uint64_t DxbcShaderTranslator::GetDefaultPixelShaderModification(uint32_t register_count) const {
+uint64_t DxbcShaderTranslator::GetDefaultPixelShaderModification(uint32_t register_count) {
   ShaderModificationBits bits;
   bits.pixel.interpolator_mask = kAllInterpolators;
   bits.pixel.dynamic_register_count = register_count;
@@ -57,7 +57,8 @@ std::vector<uint8_t> DxbcShaderTranslator::BuildEmptyPixelShader() {
 }
 
 void DxbcShaderTranslator::ResetState() {
-  ShaderTranslator::ResetState();
+  errors_.clear();
+  previous_full_vertex_fetch_ = {};
   parts_.declarations.clear();
   parts_.instructions.clear();
   parts_.statistics = {};
@@ -75,8 +76,7 @@ uint32_t DxbcShaderTranslator::GetModificationRegisterCount() const {
 }
 
 void DxbcShaderTranslator::BeginTranslation() {
-  temps_ =
-      DxbcTempStack(current_shader().uses_register_dynamic_addressing() ? 0 : register_count());
+  temps_ = DxbcTempStack(current_shader().uses_register_dynamic_addressing() ? 0 : register_count_);
   is_vertex_shader() ? PlanVertexShader() : PlanPixelShader();
   if (current_shader().memexport_eM_written()) AllocateMemoryExportTemps();
   if (!depth_only_pixel_shader_) AllocateProgramTemps();

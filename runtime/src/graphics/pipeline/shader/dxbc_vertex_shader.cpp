@@ -28,7 +28,7 @@ void DxbcShaderTranslator::PlanVertexShader() {
 }
 
 void DxbcShaderTranslator::StartVertexOrDomainShader() {
-  for (uint32_t i = 0; i < register_count(); ++i) a_.EmitMov(GuestRegister(i), 0.0f);
+  for (uint32_t i = 0; i < register_count_; ++i) a_.EmitMov(GuestRegister(i), 0.0f);
   for (uint32_t i = 0; i < interface_.position; ++i) a_.EmitMov(dxbc::Output(i), 0.0f);
 
   switch (modification_.vertex.host_vertex_shader_kind) {
@@ -47,7 +47,7 @@ void DxbcShaderTranslator::StartVertexOrDomainShader() {
 
 // The host reads the guest's index buffer as it is, so the index comes in the guest's byte order.
 void DxbcShaderTranslator::EmitVertexIndexLoad() {
-  if (!register_count()) return;
+  if (!register_count_) return;
   const Reg vertex_id = dxbc::Input(0).x();
   const DxbcScratch t(temps_);
   const Reg index = t.x();
@@ -72,8 +72,8 @@ void DxbcShaderTranslator::EmitVertexIndexAdjust(const Reg& index) {
 // The hull shader hands on the indices as floats; a patch's index is that of its only control
 // point.
 void DxbcShaderTranslator::EmitDomainInputs() {
-  if (!register_count()) return;
-  const bool has_r1 = register_count() >= 2;
+  if (!register_count_) return;
+  const bool has_r1 = register_count_ >= 2;
   const Reg r0 = GuestRegister(0);
   const Reg r1 = GuestRegister(1);
   const auto load_location = [&](const Reg& dest, const Reg& location) {

@@ -5,6 +5,8 @@
 // hands its colours to host render targets, or it does the output merger's work itself, on the
 // guest's EDRAM behind a rasterizer-ordered view ("ROV").
 //
+// A translator serves one translation at a time; threads that translate have one each.
+//
 // Each group of members below has a source file of the name given.
 #pragma once
 
@@ -12,6 +14,7 @@
 #include <cstdint>
 #include <optional>
 #include <span>
+#include <string_view>
 #include <vector>
 
 #include "zub/core/text_buffer.h"
@@ -19,12 +22,17 @@
 #include "zub/graphics/dxbc/container.h"
 #include "zub/graphics/dxbc/temps.h"
 #include "zub/graphics/pipeline/shader/dxbc_bindings.h"
-#include "zub/graphics/pipeline/shader/translator.h"
+#include "zub/graphics/pipeline/shader/modification.h"
+#include "zub/graphics/pipeline/shader/shader.h"
 #include "zub/graphics/resolution_scale.h"
 
 namespace zub::graphics {
 
-class DxbcShaderTranslator : public ShaderTranslator {
+namespace rov {
+struct Half;
+}
+
+class DxbcShaderTranslator {
   using Reg = DxbcRegister;
   using Src = DxbcSrcOperand;
 
@@ -45,10 +53,13 @@ class DxbcShaderTranslator : public ShaderTranslator {
   explicit DxbcShaderTranslator(const Configuration& configuration);
   DxbcShaderTranslator(const DxbcShaderTranslator&) = delete;
 
-  uint64_t GetDefaultVertexShaderModification(
-      uint32_t register_count,
-      HostVertexShaderKind kind = HostVertexShaderKind::kVertex) const override;
-  uint64_t GetDefaultPixelShaderModification(uint32_t register_count) const override;
+  // `register_count`: how many registers a shader gets that addresses them relatively.
+  static uint64_t GetDefaultVertexShaderModification(
+      uint32_t register_count, HostVertexShaderKind kind = HostVertexShaderKind::kVertex);
+  static uint64_t GetDefaultPixelShaderModification(uint32_t register_count);
+
+  // Fills the translation, and says whether it is valid.
+  bool TranslateAnalyzedShader(Shader::Translation& translation);
 
   // The pixel shader of draws that have none: with the ROV, depth and stencil still need one.
   std::vector<uint8_t> BuildEmptyPixelShader();
@@ -142,15 +153,29 @@ class DxbcShaderTranslator : public ShaderTranslator {
   struct TextureFetch;
   struct TextureSampling;
 
+  // dxbc_program: the walk through the microcode. `pending_eM` masks the eM registers that may hold
+  // data which have not reached memory yet.
+  Shader::Translation& current_translation() const { return *current_translation_; }
+  const Shader& current_shader() const { return current_translation_->shader(); }
+  bool is_vertex_shader() const { return current_shader().type() == xenos::ShaderType::kVertex; }
+  bool is_pixel_shader() const { return !is_vertex_shader(); }
+  // The translation goes on; after a fatal error it will not be valid.
+  void EmitTranslationError(std::string_view message, bool is_fatal);
+  void TranslateControlFlow();
+  void DispatchControlFlowInstruction(UcodeControlFlowInstruction instruction);
+  void TranslateExecInstructions(const UcodeExecInfo& exec);
+  void TranslateFetchInstruction(const UcodeInstruction& instruction);
+  uint8_t GetPendingMemExports() const;
+
   // dxbc_translator: the course of a translation, and the guest's registers.
-  void ResetState() override;
-  uint32_t GetModificationRegisterCount() const override;
-  void BeginTranslation() override;
+  void ResetState();
+  uint32_t GetModificationRegisterCount() const;
+  void BeginTranslation();
   void AllocateMemoryExportTemps();
   void AllocateProgramTemps();
   void EmitShaderEnd();
-  std::vector<uint8_t> FinishTranslation() override;
-  void AfterTranslation() override;
+  std::vector<uint8_t> FinishTranslation();
+  void AfterTranslation();
 
   Reg AllocateSystemTemp(uint32_t zero_mask = 0);
   Reg GuestRegister(uint32_t index, InstructionStorageAddressingMode addressing =
@@ -189,17 +214,16 @@ class DxbcShaderTranslator : public ShaderTranslator {
   void CloseExecConditions();
   void UpdateInstructionPredicate(bool is_predicated, bool condition);
   void CloseInstructionPredicate();
-  void OnLabel(uint32_t cf_index) override;
-  void OnExecBegin(const UcodeExecInfo& exec) override;
-  void OnExecEnd(const UcodeExecInfo& exec) override;
-  void OnLoopStart(const UcodeLoopStartInfo& loop) override;
-  void OnLoopEnd(const UcodeLoopEndInfo& loop) override;
-  void OnCall(const UcodeCallInfo& call) override;
-  void OnJump(const UcodeJumpInfo& jump) override;
-  void OnAlloc(const UcodeAllocInfo& alloc, uint8_t pending_eM) override;
+  void OnLabel(uint32_t cf_index);
+  void OnExecBegin(const UcodeExecInfo& exec);
+  void OnExecEnd(const UcodeExecInfo& exec);
+  void OnLoopStart(const UcodeLoopStartInfo& loop);
+  void OnLoopEnd(const UcodeLoopEndInfo& loop);
+  void OnJump(const UcodeJumpInfo& jump);
+  void OnAlloc(const UcodeAllocInfo& alloc, uint8_t pending_eM);
 
   // dxbc_alu
-  void OnAluInstruction(const UcodeAluInfo& alu, uint8_t pending_eM) override;
+  void OnAluInstruction(const UcodeAluInfo& alu, uint8_t pending_eM);
   void EmitGuestMul(const Reg& product, const Src& a, const Src& b, uint32_t same_components);
   void EmitGuestMinMax(const Reg& result, bool is_max, const Src& a, const Src& b,
                        uint32_t same_components);
@@ -222,7 +246,7 @@ class DxbcShaderTranslator : public ShaderTranslator {
   void EmitMulByPreviousScalarIfLit(const Src& a, const Src& b);
 
   // dxbc_vertex_fetch
-  void OnVertexFetch(const UcodeVertexFetchInfo& fetch) override;
+  void OnVertexFetch(const UcodeVertexFetchInfo& fetch);
   void EmitVertexAddress(const UcodeVertexFetchInfo& fetch);
   void EmitVertexLoad(const UcodeVertexFetchInfo& fetch, uint32_t words);
   void EmitVertexWordLoads(uint32_t words, Reg address, const Reg& memory);
@@ -230,7 +254,7 @@ class DxbcShaderTranslator : public ShaderTranslator {
                         uint32_t components);
 
   // dxbc_texture_fetch
-  void OnTextureFetch(const UcodeTextureFetchInfo& instruction) override;
+  void OnTextureFetch(const UcodeTextureFetchInfo& instruction);
   uint32_t GetProducedChannels(const UcodeTextureFetchInfo& instruction);
   void EmitTextureOperation(const UcodeTextureFetchInfo& instruction, uint32_t used);
   void EmitTextureStateSet(const Reg& state, const UcodeOperand& operand);
@@ -313,7 +337,7 @@ class DxbcShaderTranslator : public ShaderTranslator {
   Reg RovFormatFlags(uint32_t target);
   Reg RovBlendControl(uint32_t target);
   void EmitRovClamp(uint32_t target, const Reg& value);
-  void EmitRovClampIfFixedPoint(uint32_t target, const Reg& value);
+  void EmitRovClampIfFixedPoint(uint32_t target, const rov::Half& half, const Reg& value);
 
   // dxbc_rov_depth_stencil
   bool IsRovDepthStencilEarly() const;
@@ -325,10 +349,10 @@ class DxbcShaderTranslator : public ShaderTranslator {
   void EmitRovSampleStep(uint32_t sample);
 
   // dxbc_rov_blending
-  void EmitRovBlend(uint32_t target, const Reg& dest);
-  void EmitRovWeightedSum(uint32_t target, const Reg& dest);
-  void EmitRovBlendTerm(uint32_t target, const Reg& dest, const Src& code, const Reg& value,
-                        const Reg& term);
+  void EmitRovBlend(uint32_t target, const rov::Half& half, const Reg& color);
+  void EmitRovWeightedSum(uint32_t target, const rov::Half& half, const Reg& dest);
+  void EmitRovBlendTerm(uint32_t target, const rov::Half& half, const Reg& dest, const Src& code,
+                        const Reg& value, const Reg& term);
   void EmitRovBlendColorFactor(const Reg& source, const Reg& dest, const Reg& factor);
   void EmitRovBlendAlphaFactor(const Reg& source, const Reg& dest, const Reg& factor);
 
@@ -358,6 +382,12 @@ class DxbcShaderTranslator : public ShaderTranslator {
   DxbcCodeWriter a_{parts_.instructions, parts_.statistics};
   std::vector<uint32_t> shader_container_;
   TextBuffer source_map_text_;
+
+  Shader::Translation* current_translation_ = nullptr;
+  std::vector<TranslationError> errors_;
+  uint32_t register_count_ = 0;
+  uint32_t cf_index_ = 0;
+  UcodeInstruction previous_full_vertex_fetch_;
 
   ShaderModificationBits modification_;
   bool uses_switch_ = false;  // the flag may change, a translation must not

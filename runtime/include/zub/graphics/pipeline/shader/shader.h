@@ -68,7 +68,7 @@ class Shader {
     DumpPaths Dump(const std::filesystem::path& folder, std::string_view prefix) const;
 
    private:
-    friend class ShaderTranslator;
+    friend class DxbcShaderTranslator;
 
     Shader& shader_;
     uint64_t modification_;

@@ -1,8 +1,10 @@
-#include "zub/graphics/pipeline/shader/translator.h"
+// The walk through an analysed shader in program order. Each parsed instruction goes to the
+// function that writes its code.
 
 #include <algorithm>
 
 #include "zub/core/log.h"
+#include "zub/graphics/pipeline/shader/dxbc_translator.h"
 
 namespace zub::graphics {
 namespace {
@@ -14,14 +16,7 @@ uint8_t GetWrittenMemExports(const UcodeResult& result) {
 
 }  // namespace
 
-uint64_t ShaderTranslator::GetDefaultVertexShaderModification(uint32_t,
-                                                              HostVertexShaderKind) const {
-  return 0;
-}
-
-uint64_t ShaderTranslator::GetDefaultPixelShaderModification(uint32_t) const { return 0; }
-
-bool ShaderTranslator::TranslateAnalyzedShader(Shader::Translation& translation) {
+bool DxbcShaderTranslator::TranslateAnalyzedShader(Shader::Translation& translation) {
   const Shader& shader = translation.shader();
   if (!shader.is_ucode_analyzed()) {
     ZUB_ERROR(Gpu, "AnalyzeUcode must be done on the shader before translation");
@@ -46,60 +41,45 @@ bool ShaderTranslator::TranslateAnalyzedShader(Shader::Translation& translation)
   return translation.is_valid_;
 }
 
-void ShaderTranslator::ResetState() {
-  errors_.clear();
-  previous_full_vertex_fetch_ = {};
-}
-
-void ShaderTranslator::EmitTranslationError(std::string_view message, bool is_fatal) {
+void DxbcShaderTranslator::EmitTranslationError(std::string_view message, bool is_fatal) {
   errors_.push_back({is_fatal, std::string(message)});
   ZUB_ERROR(Gpu, "Shader translation {}error: {}", is_fatal ? "fatal " : "", message);
 }
 
-void ShaderTranslator::TranslateControlFlow() {
+void DxbcShaderTranslator::TranslateControlFlow() {
   const Shader& shader = current_shader();
-  std::vector<UcodeControlFlowInstruction> instructions(shader.cf_instruction_count());
-  for (uint32_t i = 0; i < instructions.size(); ++i) {
-    instructions[i] = ReadControlFlowInstruction(shader.ucode_data(), i);
-  }
-  PreprocessControlFlow(instructions);
-
-  for (cf_index_ = 0; cf_index_ < instructions.size(); ++cf_index_) {
+  for (cf_index_ = 0; cf_index_ < shader.cf_instruction_count(); ++cf_index_) {
     if (shader.label_addresses().contains(cf_index_)) OnLabel(cf_index_);
-    OnControlFlowInstructionBegin(cf_index_);
-    DispatchControlFlowInstruction(instructions[cf_index_]);
-    OnControlFlowInstructionEnd(cf_index_);
+    DispatchControlFlowInstruction(ReadControlFlowInstruction(shader.ucode_data(), cf_index_));
   }
 }
 
-void ShaderTranslator::DispatchControlFlowInstruction(UcodeControlFlowInstruction instruction) {
+void DxbcShaderTranslator::DispatchControlFlowInstruction(UcodeControlFlowInstruction instruction) {
   if (instruction.has_target() && instruction.target() >= current_shader().cf_instruction_count()) {
     EmitTranslationError("Control flow target outside the program", false);
   }
   switch (instruction.opcode()) {
     case ControlFlowOpcode::kNop:
-      return OnControlFlowNop(cf_index_);
+    case ControlFlowOpcode::kIgnored:
+    case ControlFlowOpcode::kReturn:  // from calls, which are not translated
+      return;
     case ControlFlowOpcode::kLoopStart:
       return OnLoopStart(ParseControlFlowLoopStart(instruction, cf_index_));
     case ControlFlowOpcode::kLoopEnd:
       return OnLoopEnd(ParseControlFlowLoopEnd(instruction, cf_index_));
     case ControlFlowOpcode::kCall:
-      return OnCall(ParseControlFlowCall(instruction, cf_index_));
-    case ControlFlowOpcode::kReturn:
-      return OnReturn(ParseControlFlowReturn(instruction, cf_index_));
+      return EmitTranslationError("Subroutine calls are unimplemented", false);
     case ControlFlowOpcode::kJump:
       return OnJump(ParseControlFlowJump(instruction, cf_index_));
     case ControlFlowOpcode::kAlloc:
       return OnAlloc(ParseControlFlowAlloc(instruction, cf_index_, is_vertex_shader()),
                      GetPendingMemExports());
-    case ControlFlowOpcode::kIgnored:
-      return;
     default:
       return TranslateExecInstructions(ParseControlFlowAnyExec(instruction, cf_index_));
   }
 }
 
-void ShaderTranslator::TranslateExecInstructions(const UcodeExecInfo& exec) {
+void DxbcShaderTranslator::TranslateExecInstructions(const UcodeExecInfo& exec) {
   const Shader& shader = current_shader();
   const uint32_t count = shader.CountPresentInstructions(exec);
   if (count < exec.instruction_count) {
@@ -123,7 +103,7 @@ void ShaderTranslator::TranslateExecInstructions(const UcodeExecInfo& exec) {
   OnExecEnd(exec);
 }
 
-void ShaderTranslator::TranslateFetchInstruction(const UcodeInstruction& instruction) {
+void DxbcShaderTranslator::TranslateFetchInstruction(const UcodeInstruction& instruction) {
   if (!instruction.is_vertex_fetch()) {
     const UcodeTextureFetchInfo fetch = ParseTextureFetchInstruction(instruction);
     if (!fetch.is_known()) EmitTranslationError("Unknown fetch operation", false);
@@ -139,7 +119,7 @@ void ShaderTranslator::TranslateFetchInstruction(const UcodeInstruction& instruc
   OnVertexFetch(fetch);
 }
 
-uint8_t ShaderTranslator::GetPendingMemExports() const {
+uint8_t DxbcShaderTranslator::GetPendingMemExports() const {
   const auto& exports = current_shader().memexport_eM_per_cf();
   return exports.empty() ? 0 : exports[cf_index_].pending_before;
 }

@@ -1,0 +1,21 @@
+// A host that has no room for one more change of protection.
+#pragma once
+
+#include "zub/core/host_memory.h"
+
+namespace zub::test {
+
+// False when it allows millions of them. What it took stays taken.
+inline bool ExhaustHostMappings() {
+  using namespace memory;
+  constexpr size_t kPage = 0x1000;
+  constexpr size_t kPages = 0x20000;
+  auto* const filler = static_cast<uint8_t*>(HostAllocate(
+      nullptr, kPages * kPage, AllocationKind::kReserveCommit, PageAccess::kReadWrite));
+  for (size_t page = 1; page < kPages; page += 2) {
+    if (!HostProtect(filler + page * kPage, kPage, PageAccess::kRead)) return true;
+  }
+  return false;
+}
+
+}  // namespace zub::test
