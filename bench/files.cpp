@@ -29,7 +29,7 @@ class GameFolder {
     for (uint64_t size = 0; size < kFileSize; size += kChunk) large << chunk;
     for (int i = 0; i < kFolderSize; ++i) std::ofstream(path_ / "Data" / Name(i)) << i;
 
-    auto device = std::make_unique<HostPathDevice>("\\Device\\Harddisk0\\Partition1", path_, true);
+    auto device = std::make_unique<HostPathDevice>("\\Device\\Harddisk0\\Partition1", path_);
     device->Initialize();
     file_system.AddDevice(std::move(device));
     file_system.RegisterSymbolicLink("game:", "\\Device\\Harddisk0\\Partition1");

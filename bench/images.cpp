@@ -41,7 +41,7 @@ void LoadImage(benchmark::State& state) {
 
   memory::Memory memory;
   filesystem::VirtualFileSystem file_system;
-  auto device = std::make_unique<filesystem::HostPathDevice>("game:", folder, true);
+  auto device = std::make_unique<filesystem::HostPathDevice>("game:", folder);
   if (!memory.Initialize() || !device->Initialize()) state.SkipWithError("no memory or no folder");
   file_system.AddDevice(std::move(device));
   const auto load = runtime::MakeGuestImageLoader({&memory, &file_system, nullptr});

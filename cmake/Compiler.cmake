@@ -9,11 +9,12 @@ option(ZUB_TESTS "Build the tests, and take warnings for errors" ON)
 option(ZUB_BENCH "Build the benchmark programs" OFF)
 set(ZUB_SANITIZE "" CACHE STRING "Sanitizers to build with, for example address,undefined")
 
-# Checkouts in different folders share one cache: no path of theirs gets into a key or an object.
+# Checkouts in different folders share one cache: no path of theirs gets into a key or an object. So do
+# builds that take warnings for errors and those that do not.
 find_program(CCACHE ccache)
 if(CCACHE)
   set(CMAKE_CXX_COMPILER_LAUNCHER ${CMAKE_COMMAND} -E env CCACHE_BASEDIR=${CMAKE_SOURCE_DIR}
-    CCACHE_NOHASHDIR=1 CCACHE_INODECACHE=1
+    CCACHE_NOHASHDIR=1 CCACHE_INODECACHE=1 CCACHE_IGNOREOPTIONS=-Werror
     CCACHE_SLOPPINESS=pch_defines,time_macros,include_file_mtime,include_file_ctime ${CCACHE})
   add_compile_options(-fpch-preprocess)
 endif()

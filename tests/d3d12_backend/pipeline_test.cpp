@@ -4,9 +4,12 @@
 #include <zstd.h>
 
 #include <filesystem>
+#include <thread>
 
 #include "backend_test.h"
+#include "eventually.h"
 #include "pipeline_cache/creation_queue.h"
+#include "pipeline_cache/shader_storage.h"
 #include "text_files.h"
 #include "zub/graphics/d3d12/qx4_native_shader_cache.h"
 
@@ -102,7 +105,25 @@ TEST_F(StorageTest, AFolderThatCannotBeMadeLeavesItOff) {
   EXPECT_THAT(Logged("Failed to create the shareable shader storage directory"), SizeIs(1));
 }
 
-TEST_F(BackendTest, APipelineIsThereOneSubmissionLater) {
+TEST_F(StorageTest, CopiesThatStartTogetherShareTheFiles) {
+  for (int round = 0; round < 50; ++round) {
+    std::filesystem::remove_all("shaders");
+    std::vector<std::jthread> copies;
+    for (uint32_t copy = 0; copy < 8; ++copy) {
+      copies.emplace_back([copy] {
+        d3d12::ShaderStorage::Contents contents;
+        const auto storage = d3d12::ShaderStorage::Open(".", 0xABCD, false, 1, contents);
+        storage->Add(d3d12::PipelineDescription{.vertex_shader_hash = copy});
+      });
+    }
+    copies.clear();
+    d3d12::ShaderStorage::Contents contents;
+    d3d12::ShaderStorage::Open(".", 0xABCD, false, 1, contents);
+    ASSERT_THAT(contents.pipelines, SizeIs(8));
+  }
+}
+
+TEST_F(BackendTest, APipelineIsThereBeforeLong) {
   for (const char* bindless : {"false", "true"}) {
     Start({{"async_shader_compilation", "true"}, {"d3d12_bindless", bindless}});
     const GuestTexture green{.width = 1, .height = 1, .tiled = false};
@@ -116,9 +137,10 @@ TEST_F(BackendTest, APipelineIsThereOneSubmissionLater) {
       scene().Draw(xenos::PrimitiveType::kRectangleList, 3);
       scene().Execute();
     }
-    scene().Resolve();
-    scene().Fill(0, 0, 1, 1);
-    EXPECT_EQ(ResolveAndSketch(1, 1), "G");
+    EXPECT_TRUE(Eventually([&] {
+      scene().Draw(xenos::PrimitiveType::kRectangleList, 3);
+      return ResolveAndSketch(1, 1) == "G";
+    }));
   }
 }
 

@@ -4,6 +4,7 @@
 #include <algorithm>
 
 #include "backend_test.h"
+#include "eventually.h"
 #include "readback/readback_cache.h"
 
 namespace zub::test {
@@ -57,6 +58,16 @@ TEST_P(PathTest, ExportsReachTheGpusMemoryAndOnRequestTheGuests) {
   scene().DrawIndexed<be_u16>(kPointList, {2, 0});
   scene().Execute();
   EXPECT_THAT(std::span(scene().At<float>(kStream), 3), ElementsAre(30, 21, 32));
+}
+
+TEST_F(BackendTest, AFenceBehindExportedVerticesLeavesThem) {
+  BeginExporting(Start());
+  scene().SetVertexConstant(2, 10.0f);
+  scene().Draw(kPointList, 3);
+  scene().Send(pm4::PM4_EVENT_WRITE_SHD, {0, kStream + 12, std::bit_cast<uint32_t>(5.0f)});
+  scene().Execute();
+  EXPECT_EQ(scene().At<float>(kStream)[3], 5);
+  EXPECT_THAT(scene().Download<float>(kStream, 4), ElementsAre(10, 11, 12, 5));
 }
 
 TEST_F(BackendTest, FastExportReadbackIsOneBehindWhenThatSavesWaiting) {
@@ -159,12 +170,54 @@ TEST_F(BackendTest, AFastResolveNeverHandsOutWhatTheGpuHasNotWritten) {
   EXPECT_EQ(ResolveAndSketch(1, 1), "G");
 }
 
+// Copies that take longer than a few small frames.
+void KeepGpuBusy(GuestScene& scene) {
+  constexpr uint64_t kSize = 128 << 20;
+  constexpr int kCopies = 20;
+  auto& processor = scene.processor();
+  scene.Run([&] {
+    const auto make = [&](D3D12_RESOURCE_STATES state) {
+      return ui::d3d12::util::CreateGpuResource(processor.provider(),
+                                                ui::d3d12::util::BufferDesc(kSize), state);
+    };
+    const auto from = make(D3D12_RESOURCE_STATE_COPY_SOURCE);
+    const auto to = make(D3D12_RESOURCE_STATE_COPY_DEST);
+    processor.BeginSubmission(true);
+    for (int i = 0; i < kCopies; ++i) {
+      processor.recorder().list().CopyBufferRegion(to.Get(), 0, from.Get(), 0, kSize);
+    }
+    processor.ReleaseAfterCurrentSubmission(from.Get());
+    processor.ReleaseAfterCurrentSubmission(to.Get());
+  });
+}
+
+TEST_F(BackendTest, AFastResolveIsTheNewestThatIsThereWithoutWaiting) {
+  Start();
+  SetFlags({{"readback_resolve", "fast"}});
+  const auto show = [&](const GuestScene::Vector& color) {
+    scene().SetColor(color);
+    scene().Fill(0, 0, 1, 1);
+    const std::string seen = ResolveAndSketch(1, 1);
+    scene().Swap();
+    return seen;
+  };
+  const auto await = [&] { scene().Run([&] { scene().processor().AwaitAllSubmissions(); }); };
+  show(GuestScene::kRed);
+  await();
+  KeepGpuBusy(scene());
+  EXPECT_EQ(show(GuestScene::kGreen), "R");
+  EXPECT_NE(show(GuestScene::kBlue), "B");
+  await();
+  EXPECT_EQ(show(GuestScene::kRed), "B");
+}
+
 TEST_F(BackendTest, ReadbackBuffersGoWhenTheyAreOldOrTooMany) {
   auto& processor = Start().processor();
   scene().Run([&] {
     graphics::d3d12::ReadbackCache cache(processor);
-    // A new entry has not been flipped.
-    const auto use = [&](uint32_t place) { return std::exchange(cache.Use(place, 4).current, 1); };
+    const auto use = [&](uint32_t place) {
+      return std::exchange(cache.Use(place, 4).slots[0].submission, 1) != 0;
+    };
     const auto pass_frames = [&](uint32_t count) {
       while (count--) {
         processor.BeginSubmission(true);
@@ -253,6 +306,74 @@ TEST_P(PathTest, QueriesCountTheGuestsSamples) {
   scene().Fill(0, 0, 9, 9);
   EXPECT_EQ(counter.Begin(), 11);
   EXPECT_EQ(counter.End(), 11);
+}
+
+constexpr uint32_t kFence = kStream + 0x1000;
+constexpr uint32_t kEndMark = ByteSwap(0xFFFFFEEDu);
+
+class UnansweredQueries : public BackendTest {
+ protected:
+  // Of rectangles with 6 samples.
+  void SetUp() override {
+    Start().SetVertices({{0, 0}, {3, 0}, {0, 2}});
+    scene().Execute();
+  }
+
+  uint32_t CountAt(int event) { return scene().At<pm4::SampleCounts>(AddressOf(event))->passed[0]; }
+
+  // Odd ones end a query.
+  static uint32_t AddressOf(int event) { return kStream + 32 * event; }
+  void SendEvent(int event) {
+    const uint32_t mark = event % 2 ? kEndMark : 0;
+    scene().Write(AddressOf(event), std::array{pm4::SampleCounts{.passed = {mark, mark}}});
+    scene().Set(reg::RB_SAMPLE_COUNT_ADDR, AddressOf(event));
+    scene().Send(pm4::PM4_EVENT_WRITE_ZPD, {0});
+  }
+  void Draw() { scene().Draw(kRectangleList, 3); }
+};
+
+TEST_F(UnansweredQueries, AreSettledTogetherBeforeTheGuestIsToldAnything) {
+  const uint64_t submission = scene().processor().submission_current();
+  for (int query = 0; query < 3; ++query) {
+    SendEvent(2 * query);
+    Draw();
+    SendEvent(2 * query + 1);
+  }
+  // The guest's GPU copies the last count.
+  scene().Send(pm4::PM4_COND_WRITE,
+               {reg::ToWord(pm4::PollInfo{
+                    .function = pm4::PollFunction::kEqual, .polls_memory = 1, .writes_memory = 1}),
+                AddressOf(5), 18, UINT32_MAX, kFence, 1});
+  scene().Execute();
+  EXPECT_EQ(*scene().At<uint32_t>(kFence), 1);
+  for (int event = 0; event < 6; ++event) EXPECT_EQ(CountAt(event), (event + 1) / 2 * 6) << event;
+  EXPECT_EQ(scene().processor().submission_current(), submission + 1);
+}
+
+TEST_F(UnansweredQueries, LeaveTheOneThatIsActiveWhole) {
+  SendEvent(0);
+  Draw();
+  SendEvent(1);
+  SendEvent(2);
+  Draw();
+  scene().Send(pm4::PM4_MEM_WRITE, {kFence, 1});
+  Draw();
+  SendEvent(3);
+  scene().Execute();
+  EXPECT_EQ(CountAt(2), 6);
+  EXPECT_EQ(CountAt(3), 18);
+}
+
+TEST_F(UnansweredQueries, AreAnsweredWhileTheRingIsEmpty) {
+  constexpr uint32_t kRing = 0x00600000;
+  SendEvent(0);
+  Draw();
+  SendEvent(1);
+  scene().Write(kRing, scene().packets);
+  scene().processor().ConfigureRingBuffer(kRing, 10);
+  scene().processor().SetRingWritePointer(scene().packets.size());
+  EXPECT_TRUE(Eventually([&] { return CountAt(1) != kEndMark; }));
+  EXPECT_EQ(CountAt(1), 6);
 }
 
 TEST_F(BackendTest, QueriesThatTheHostCannotFollowAreMadeUp) {

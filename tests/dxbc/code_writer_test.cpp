@@ -76,14 +76,18 @@ TEST(DxbcCodeWriter, CountsInstructionsByKind) {
   a.EmitMov(IndexableTemp(0, 1), r0);
   a.EmitMov(r0, {1, 2, 3});
   a.EmitMad(r0, r0, r1, 1.0f);
+  a.EmitIBfe(r0, 1, 2, r1);
+  a.EmitUBfe(r0, 1, 2, r1);
   a.EmitRet();
 
   EXPECT_EQ(statistics.declarations, 1);
   EXPECT_EQ(statistics.temps, 2);
-  EXPECT_EQ(statistics.instructions, 4);
+  EXPECT_EQ(statistics.instructions, 6);
   EXPECT_EQ(statistics.array_instructions, 1);
   EXPECT_EQ(statistics.moves, 1);
   EXPECT_EQ(statistics.float_instructions, 1);
+  EXPECT_EQ(statistics.int_instructions, 1);
+  EXPECT_EQ(statistics.uint_instructions, 1);
   EXPECT_EQ(statistics.static_flow_control, 1);
 }
 

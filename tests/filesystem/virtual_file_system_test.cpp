@@ -4,6 +4,7 @@
 #include <sys/resource.h>
 
 #include <csignal>
+#include <functional>
 #include <thread>
 
 #include "text_files.h"
@@ -17,6 +18,7 @@ using namespace zub::filesystem;
 namespace fs = std::filesystem;
 using zub::test::ReadText;
 using zub::test::WriteText;
+using When = SavedFolder::When;
 
 constexpr uint32_t kRead = FileAccess::kGenericRead;
 constexpr uint32_t kWrite = FileAccess::kGenericRead | FileAccess::kGenericWrite;
@@ -45,7 +47,7 @@ class MountedFolders : public testing::Test {
     fs::create_directories("save");
     WriteText("game/Data/Maps/Level.bin", "level");
     WriteText("secret", "secret");
-    Add(std::make_unique<HostPathDevice>("\\Device\\Harddisk0\\Partition1", "game", true));
+    Add(std::make_unique<HostPathDevice>("\\Device\\Harddisk0\\Partition1", "game"));
     Add(std::make_unique<NullDevice>("\\Device\\Harddisk0"));
     MountSave();
     vfs.RegisterSymbolicLink("game:", "\\Device\\Harddisk0\\Partition1");
@@ -58,7 +60,7 @@ class MountedFolders : public testing::Test {
     vfs.AddDevice(std::move(device));
   }
   void MountSave(std::string_view path = "\\Device\\Content\\1\\") {
-    Add(std::make_unique<HostPathDevice>(path, "save", false));
+    Add(std::make_unique<HostPathDevice>(path, saves));
   }
 
   X_STATUS Open(std::string_view path, uint32_t access = kRead,
@@ -67,6 +69,11 @@ class MountedFolders : public testing::Test {
     return vfs.OpenFile(nullptr, path, disposition, access, false, false, &file, &action);
   }
 
+  static std::shared_ptr<SavedFolder> NewSaves() {
+    return std::make_shared<SavedFolder>(SavedFolder::Places{"save", "header", "backup"});
+  }
+
+  std::shared_ptr<SavedFolder> saves = NewSaves();
   VirtualFileSystem vfs;
   std::unique_ptr<File> file;
   FileAction action{};
@@ -181,11 +188,10 @@ TEST_F(MountedFolders, DispositionsDecide) {
   EXPECT_TRUE(fs::is_directory("save/folder"));
 }
 
-TEST_F(MountedFolders, SavesReplaceTheOldFileWhole) {
+TEST_F(MountedFolders, SavesCountFromTheirCommitOn) {
   WriteText("save/file", "old text");
   ASSERT_EQ(Open("save:\\file", kWrite, FileDisposition::kOverwrite), X_STATUS_SUCCESS);
   EXPECT_EQ(Write(*file, "new"), X_STATUS_SUCCESS);
-  EXPECT_EQ(ReadText("save/file"), "old text");
   // Everybody inside sees the new one.
   EXPECT_EQ(vfs.ResolvePath("save:\\file")->GetInfo().size, 3u);
   EXPECT_EQ(vfs.ResolvePath("save:")->ListChildren().size(), 1u);
@@ -195,22 +201,20 @@ TEST_F(MountedFolders, SavesReplaceTheOldFileWhole) {
             X_STATUS_SUCCESS);
   EXPECT_EQ(Contents(*second), "new");
   EXPECT_EQ(Write(*second, "er", 3), X_STATUS_SUCCESS);
-  EXPECT_EQ(file->Flush(), X_STATUS_SUCCESS);
-  EXPECT_EQ(ReadText("save/file"), "newer");
+  EXPECT_TRUE(saves->Commit(When::kAsked));
   EXPECT_EQ(Write(*second, "NE"), X_STATUS_SUCCESS);
+  EXPECT_EQ(Contents(*file), "NEwer");
+  saves->End();
   EXPECT_EQ(ReadText("save/file"), "newer");
-  file.reset();
+  EXPECT_EQ(Write(*second, "NE"), X_STATUS_ACCESS_DENIED);
   EXPECT_EQ(ReadText("save/file"), "newer");
-  second.reset();
-  EXPECT_EQ(ReadText("save/file"), "NEwer");
 }
 
 // Leaving without any clean-up is what a crash looks like to the disk.
 TEST_F(MountedFolders, ACrashLeavesTheOldFiles) {
   WriteText("save/old", "old");
   WriteText("save/empty", "");
-  // The first process of the host, which is always there, could be another run that still saves.
-  WriteText("save/old.1.zub-copy", "new");
+  WriteText("header", "header");
   EXPECT_EXIT(
       {
         for (const char* path : {"save:\\old", "save:\\new", "save:\\empty"}) {
@@ -218,36 +222,29 @@ TEST_F(MountedFolders, ACrashLeavesTheOldFiles) {
           Write(*file, "half");
           file.release();
         }
-        _Exit(0);
+        // Another run that still saves is left alone.
+        _Exit(NewSaves()->Recover() && ReadText("save/new") == "half" ? 0 : 2);
       },
       testing::ExitedWithCode(0), "");
-  EXPECT_TRUE(vfs.UnregisterDevice("\\Device\\Content\\1"));
-  MountSave();
+  EXPECT_TRUE(NewSaves()->Recover());
   EXPECT_EQ(ReadText("save/old"), "old");
   EXPECT_TRUE(fs::exists("save/empty"));
-  EXPECT_TRUE(fs::exists("save/old.1.zub-copy"));
-  EXPECT_EQ(std::distance(fs::directory_iterator("save"), {}), 3);
+  EXPECT_EQ(std::distance(fs::directory_iterator("save"), {}), 2);
+  EXPECT_EQ(ReadText("header"), "header");
+  EXPECT_FALSE(fs::exists("backup"));
 }
 
-TEST_F(MountedFolders, AGuestThatIsCutOffLeavesNoHalfFiles) {
-  for (const char* name : {"anew", "changed", "whole"}) WriteText(fs::path("save") / name, "old");
-  const auto write = [&](const char* path, FileDisposition disposition) {
-    EXPECT_EQ(Open(path, kWrite, disposition), X_STATUS_SUCCESS);
-    EXPECT_EQ(Write(*file, "NEW"), X_STATUS_SUCCESS);
-    return std::move(file);
-  };
-  const auto whole = write("save:\\whole", FileDisposition::kOverwrite);
+TEST_F(MountedFolders, AGuestThatIsCutOffLeavesNoHalfSave) {
+  ASSERT_EQ(Open("save:\\file", kWrite, FileDisposition::kCreate), X_STATUS_SUCCESS);
+  EXPECT_EQ(Write(*file, "NEW"), X_STATUS_SUCCESS);
+  EXPECT_FALSE(saves->Commit(When::kAfterPause));
   std::this_thread::sleep_for(std::chrono::milliseconds(1100));
-  auto anew = write("save:\\anew", FileDisposition::kOverwrite);
-  const auto created = write("save:\\created", FileDisposition::kCreate);
-  const auto changed = write("save:\\changed", FileDisposition::kOpen);
-  ASSERT_EQ(Open("save:\\begun", kWrite, FileDisposition::kCreate), X_STATUS_SUCCESS);
-  HostPathDevice::SettleOpenFiles();
-  anew.reset();
-  EXPECT_EQ(ReadText("save/anew"), "old");
-  EXPECT_EQ(ReadText("save/changed"), "NEW");
-  EXPECT_EQ(ReadText("save/whole"), "NEW");
-  EXPECT_EQ(std::distance(fs::directory_iterator("save"), {}), 3);
+  EXPECT_FALSE(saves->Commit(When::kBetweenSaves));
+  EXPECT_TRUE(saves->Commit(When::kAfterPause));
+  EXPECT_EQ(Write(*file, "half"), X_STATUS_SUCCESS);
+  EXPECT_FALSE(saves->Commit(When::kAfterPause));
+  saves->End();
+  EXPECT_EQ(ReadText("save/file"), "NEW");
 }
 
 TEST_F(MountedFolders, AFolderMountedTwiceHasOneSetOfFiles) {
@@ -277,8 +274,24 @@ void LimitFileSize(rlim_t size) {
   Limit(RLIMIT_FSIZE, size);
 }
 
-TEST_F(MountedFolders, AFullDiskKeepsTheOldFile) {
-  for (const bool room_again : {false, true}) {
+// Until the guest has done something about what did not fit.
+TEST_F(MountedFolders, AFullDiskKeepsTheOldSave) {
+  const struct {
+    const char* remedy;
+    std::function<void()> apply;
+    const char* saved;
+  } cases[] = {
+      {"none", [] {}, "old"},
+      {"written in part", [&] { Write(*file, "cont", 4); }, "old"},
+      {"written again", [&] { Write(*file, "cont", 4), Write(*file, "ents", 8); }, "new contents"},
+      {"cut off", [&] { file->SetLength(3); }, "new"},
+      {"deleted", [&] { file->entry()->Delete(); }, ""},
+  };
+  for (const auto& [remedy, apply, saved] : cases) {
+    SCOPED_TRACE(remedy);
+    saves = NewSaves();
+    vfs.UnregisterDevice("\\Device\\Content\\1");
+    MountSave();
     WriteText("save/file", "old");
     ASSERT_EQ(Open("save:\\file", kWrite, FileDisposition::kOverwrite), X_STATUS_SUCCESS);
     LimitFileSize(5);
@@ -287,14 +300,20 @@ TEST_F(MountedFolders, AFullDiskKeepsTheOldFile) {
     EXPECT_EQ(file->Flush(), X_STATUS_DISK_FULL);
     EXPECT_EQ(Write(*file, "nowhere", uint64_t{1} << 63), X_STATUS_INVALID_PARAMETER);
     LimitFileSize(RLIM_INFINITY);
-    if (room_again) {
-      Write(*file, "cont", 4);
-      Write(*file, "ents", 8);
-    }
-    file.reset();
-    EXPECT_EQ(ReadText("save/file"), room_again ? "new contents" : "old");
-    EXPECT_EQ(std::distance(fs::directory_iterator("save"), {}), 1);
+    EXPECT_FALSE(saves->Commit(When::kAsked));
+    apply();
+    EXPECT_EQ(saves->Commit(When::kAsked), std::string_view(saved) != "old");
+    saves->End();
+    EXPECT_EQ(ReadText("save/file"), saved);
   }
+}
+
+TEST_F(MountedFolders, ALengthThatDoesNotFitIsForgottenWithTheNext) {
+  ASSERT_EQ(Open("save:\\file", kWrite, FileDisposition::kCreate), X_STATUS_SUCCESS);
+  EXPECT_EQ(file->SetLength(2 * fs::space(".").capacity), X_STATUS_DISK_FULL);
+  EXPECT_FALSE(saves->Commit(When::kAsked));
+  EXPECT_EQ(file->SetLength(10), X_STATUS_SUCCESS);
+  EXPECT_TRUE(saves->Commit(When::kAsked));
 }
 
 TEST_F(MountedFolders, NoFileIsLongerThanItsDisk) {

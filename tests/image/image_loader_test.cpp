@@ -49,7 +49,7 @@ class ImageLoader : public testing::Test {
     std::filesystem::create_directories("game");
     std::filesystem::create_directories("update");
     for (const std::string name : {"game", "update"}) {
-      auto device = std::make_unique<filesystem::HostPathDevice>("\\Device\\" + name, name, true);
+      auto device = std::make_unique<filesystem::HostPathDevice>("\\Device\\" + name, name);
       EXPECT_TRUE(device->Initialize());
       file_system.AddDevice(std::move(device));
       file_system.RegisterSymbolicLink(name + ":", "\\Device\\" + name);

@@ -95,11 +95,14 @@ TEST(Configuration, AnswersAFixedSetOfSettings) {
 }
 
 TEST(Firmware, ReturningToItEndsTheProcessAndKeepsWhatWasSaved) {
-  zub::test::WriteText("progress", "old");
+  using zub::filesystem::SavedFolder;
+  std::filesystem::create_directory("saves");
+  zub::test::WriteText("saves/progress", "old");
   EXPECT_EXIT(
       {
         const zub::test::GuestKernel guest;
-        zub::filesystem::HostPathDevice device("", ".", false);
+        zub::filesystem::HostPathDevice device(
+            "", std::make_shared<SavedFolder>(SavedFolder::Places{"saves", "header", "backup"}));
         std::unique_ptr<zub::filesystem::File> file;
         uint32_t written;
         device.ResolvePath("progress")->Open(zub::filesystem::FileAccess::kGenericWrite, &file);
@@ -108,7 +111,7 @@ TEST(Firmware, ReturningToItEndsTheProcessAndKeepsWhatWasSaved) {
         __imp__HalReturnToFirmware(context, nullptr);
       },
       testing::ExitedWithCode(0), "Game requested shutdown via HalReturnToFirmware");
-  EXPECT_EQ(zub::test::ReadText("progress"), "new");
+  EXPECT_EQ(zub::test::ReadText("saves/progress"), "new");
 }
 
 TEST(Configuration, IsReadByTheGuest) {

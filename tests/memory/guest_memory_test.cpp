@@ -130,11 +130,11 @@ TEST_F(GuestMemoryTest, SearchesPassWhatIsInTheWay) {
                               {4, 0x8000, false, 0x20008000},
                               {4, 0x1000, true, 0x2000C000},
                               {13, 0x1000, true, 0},
-                              {3, 0x2000, true, 0x2000E000},
+                              {3, 0x2000, true, 0x2000C000},
                               {17, 0x1000, false, 0}}) {
     SCOPED_TRACE(request.pages);
     uint32_t address;
-    const bool found = heap.AllocRange(0x20000000, 0x2000FFFF - 0x1000, request.pages * 0x1000,
+    const bool found = heap.AllocRange(0x20000000, 0x2000FFFF, request.pages * 0x1000,
                                        request.alignment, kReserve, 0, request.top_down, &address);
     EXPECT_EQ(found, request.expected != 0);
     EXPECT_EQ(address, request.expected);

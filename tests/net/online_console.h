@@ -5,6 +5,7 @@
 #include <gtest/gtest.h>
 
 #include <chrono>
+#include <future>
 #include <nlohmann/json.hpp>
 #include <string>
 
@@ -58,6 +59,13 @@ class OnlineConsole {
     service.Script("GET whoami", 200, Json{{"address", address}}.dump());
     EXPECT_TRUE(client.GetStatus(kernel_state, true).connected);
     service.TakeRequests();
+  }
+
+  // Returns when the client's own thread has done what it was given so far.
+  void AwaitBackground() {
+    std::promise<void> done;
+    ASSERT_TRUE(client.RunInBackground([&] { done.set_value(); }));
+    done.get_future().wait();
   }
 
   CapturedLog log;

@@ -4,7 +4,9 @@
 
 #include "online_console.h"
 #include "system_link/info_packets.h"
+#include "text_files.h"
 #include "web/user_data.h"
+#include "zub/system/content_packages.h"
 #include "zub/system/user_profile.h"
 
 namespace zub::test {
@@ -89,15 +91,15 @@ TEST(UserData, HasItsFormOnTheWire) {
 
 TEST(UserData, FillsASessionWithWhatIsSound) {
   XLiveWebSession session;
-  AddSessionProperties(
-      session, {"CoAAAAAAAA AAAAAA\nAQIDBAAAAAA=!", EncodeUnicodeUserData(kPropertyMap, "caf\xE9"),
-                EncodeWordUserData(kPropertyClients, UserDataType::kInt32, 3), 5,
-                "CoAAAAAAAAAAAAAAAQIDBAAAAA==", "CoAAAAAAAAAA*AAAAQIDBAAAAAA="});
+  AddSessionProperties(session, {"CoAAAAAAAA AAAAAA\nAQIDBAAAAAA=!",
+                                 EncodeUnicodeUserData(kPropertyMap, "caf\xE9\n\x1B["),
+                                 EncodeWordUserData(kPropertyClients, UserDataType::kInt32, 3), 5,
+                                 "CoAAAAAAAAAAAAAAAQIDBAAAAA==", "CoAAAAAAAAAA*AAAAQIDBAAAAAA="});
   ASSERT_EQ(session.contexts.size(), 1u);
   EXPECT_EQ(session.contexts[0].id, 0x800Au);
   EXPECT_EQ(session.contexts[0].value, 0x01020304u);
   EXPECT_EQ(session.properties.size(), 2u);
-  EXPECT_EQ(session.map, "caf?");
+  EXPECT_EQ(session.map, "caf???[");
   EXPECT_EQ(session.clients, 3u);
 }
 
@@ -169,24 +171,55 @@ TEST(SystemLinkPorts, FollowTheBasePortAndTheOffset) {
 }
 
 TEST(UserProfile, TakesItsNamesFromTheFlags) {
-  setenv("COMPUTERNAME", "pc", 1);
-  constexpr uint64_t kDerived = 0xB13941E1BA5A3343;
+  const uint64_t kept = xam::UserProfile(nullptr, "user").xuid();
   const std::pair<const char*, uint64_t> xuids[] = {{" 0x10 ", 0x10},
                                                     {"10", 10},
                                                     {"1f", 0x1F},
                                                     {"FFFFFFFFFFFFFFFF", 0xFF3FFFFFFFFFFFFF},
                                                     {"0x00C0000000000000", 0xB13EBABEBABEBABE},
-                                                    {"", kDerived},
-                                                    {"0", kDerived},
-                                                    {"12z", kDerived}};
+                                                    {"", kept},
+                                                    {"0", kept},
+                                                    {"12z", kept}};
   for (const auto& [text, xuid] : xuids) {
     SetFlag("user_xuid", text);
-    EXPECT_EQ(xam::UserProfile(nullptr).xuid(), xuid) << text;
+    EXPECT_EQ(xam::UserProfile(nullptr, "user").xuid(), xuid) << text;
   }
   SetFlag("user_gamertag", "");
-  EXPECT_EQ(xam::UserProfile(nullptr).gamertag(), "User");
+  EXPECT_EQ(xam::UserProfile(nullptr, "user").gamertag(), "User");
   SetFlag("user_gamertag", "0123456789ABCDEFG");
-  EXPECT_EQ(xam::UserProfile(nullptr).gamertag(), "0123456789ABCDE");
+  EXPECT_EQ(xam::UserProfile(nullptr, "user").gamertag(), "0123456789ABCDE");
+}
+
+TEST(UserProfile, IsAnotherPlayerInEachFolderUnderAnyName) {
+  const auto xuid = [](const char* folder) { return xam::UserProfile(nullptr, folder).xuid(); };
+  const uint64_t ada = xuid("a"), bob = xuid("b");
+  EXPECT_NE(ada, bob);
+  EXPECT_EQ(ada >> 54, 0xB100000000000000 >> 54);
+  setenv("COMPUTERNAME", "elsewhere", 1);
+  SetFlag("user_gamertag", "Ada");
+  EXPECT_EQ(xuid("a"), ada);
+  WriteText("b/xuid", "damaged");
+  EXPECT_NE(xuid("b"), bob);
+}
+
+TEST(UserProfile, TakesOverTheSavesOfItsFormerId) {
+  namespace fs = std::filesystem;
+  constexpr char kFormer[] = "user/B13941E1BA5A3343";  // of User on pc
+  const std::string header = "/00000001/Headers/00000001/save.header";
+  xam::XCONTENT_RECORD record = {.xuid = 0xB13941E1BA5A3343, .title_id = 1};
+  fs::create_directories(fs::path(kFormer + header).parent_path());
+  WriteText(kFormer + header, {reinterpret_cast<const char*>(&record), sizeof(record)});
+  setenv("COMPUTERNAME", "pc", 1);
+
+  const uint64_t xuid = xam::UserProfile(nullptr, "user").xuid();
+  record.xuid = 0;  // the caller's
+  EXPECT_EQ(ReadText(fmt::format("user/{:016X}", xuid) + header),
+            std::string(reinterpret_cast<const char*>(&record), sizeof(record)));
+  EXPECT_FALSE(fs::exists(kFormer));
+
+  fs::create_directories(kFormer);
+  xam::UserProfile(nullptr, "user");
+  EXPECT_TRUE(fs::exists(kFormer)) << "there are newer saves";
 }
 
 }  // namespace

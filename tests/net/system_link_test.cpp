@@ -125,7 +125,8 @@ TEST_F(SystemLinkTest, AnswersProbesForTheListedHosts) {
   Peer host("127.0.0.2", 1011);
   const auto socket = Open("0.0.0.0", 1000, true);
   Send(socket, "\xFF\xFF\xFF\xFFgetinfo xxx", At("255.255.255.255", 1001));
-  ASSERT_TRUE(Eventually([&] { return socket->HasQueuedPackets(); }));
+  platform::SocketWatch watch{&socket->host_socket(), platform::SocketEvent::kReadable};
+  EXPECT_TRUE(platform::WaitForSockets({&watch, 1}, std::nullopt));
   EXPECT_THAT(Receive(socket),
               testing::StartsWith("127.0.0.2:1011 \xFF\xFF\xFF\xFFinfoResponse\n"));
 
@@ -184,11 +185,12 @@ TEST_F(SystemLinkTest, RefreshesItsListBetweenSessionsAndNeverWaitsForIt) {
   const auto broadcast = [&] { Send(socket, R"(infoResponse\xnkid\1)", At("10.77.0.255", 1001)); };
   broadcast();
   ASSERT_TRUE(console->log.Await("broadcast to 1 host(s)"));
-  console->client.JoinSession(console->kernel_state, 1, {5}, {});
+  console->client.JoinSession(console->kernel_state, 1, {OnlineConsole::kXuid}, {});
+  console->client.NoteMapShutdown(console->kernel_state);
   SetFlag("xlive_web_bridge_broadcast_cache_ms", "250");
   std::this_thread::sleep_for(std::chrono::milliseconds(250));
   broadcast();
-  console->client.LeaveSession(console->kernel_state, 1, {5});
+  console->client.LeaveSession(console->kernel_state, 1, {OnlineConsole::kXuid});
   EXPECT_THAT(service.TakeRequests(), testing::Contains(HasSubstr("search")).Times(1));
 
   service.Script(".*", NetplayService::kHang);

@@ -1,3 +1,5 @@
+#include <regex>
+
 #include "online_console.h"
 
 namespace zub::test {
@@ -106,14 +108,74 @@ TEST_F(WebClientTest, TellsWhatIsWrongWithTheService) {
   EXPECT_THAT(impostor.TakeRequests(), IsEmpty());
 }
 
-TEST_F(WebClientTest, AsksASilentServiceTwiceAndAnEndlessOneOnce) {
-  SetFlag("xlive_web_timeout_ms", "400");
-  for (const auto& [manner, attempts] :
-       {std::pair(NetplayService::kTrickle, 1u), {NetplayService::kHang, 2u}}) {
+TEST_F(WebClientTest, GivesUpASilentServiceAndAnEndlessOne) {
+  SetFlag("xlive_web_timeout_ms", "200");
+  for (const int manner : {NetplayService::kTrickle, NetplayService::kHang}) {
     service.Script("GET whoami", manner);
     EXPECT_EQ(Probe(), "whoami failed");
-    EXPECT_EQ(service.TakeRequests().size(), attempts);
+    EXPECT_EQ(service.TakeRequests().size(), 1u);
   }
+}
+
+TEST_F(WebClientTest, AsksAServiceOfBothAddressFamiliesOverIPv4) {
+  const NetplayService both("::");
+  SetFlag("xlive_web_api_address", both.url());
+  EXPECT_EQ(Probe(), "registered");
+  EXPECT_EQ(client.KnownPublicAddress(), 0x7F000001u);
+}
+
+// While a search hangs at any of its requests, the title loads a map and hears from a stranger.
+TEST_F(WebClientTest, NeverHoldsAFrameUp) {
+  constexpr double kFrame = 1 / 60.0;
+  const uint64_t id = Host();
+  AddOtherSession();
+  const auto note = [&] {
+    client.NoteLoadedMap(kernel_state, "mp_qx_alpha");
+    client.NoteMapShutdown(kernel_state);
+    client.SetUserContext(kernel_state, 0x800A, 1);
+    client.SetUserProperty(kernel_state, 0x10000001, nullptr, 0);
+    client.UpdateAdvertisedSessionInfo(kernel_state, {.session_id = id, .map = "mp_qx_beta"});
+    EXPECT_TRUE(client.IsCreatedSession(id) && client.IsInSession());
+    guest.Call("NetDll_XNetInAddrToXnAddr", 1, 0x01020304, guest.New<XnAddr>(), kNull);
+  };
+  double longest = 0;
+  for (const char* request : {"GET whoami", "POST players", "POST .*/search",
+                              "GET .*/00000000000000AB/properties", "GET .*/properties"}) {
+    AwaitBackground();
+    service.Script(request, NetplayService::kHang);
+    const auto search = guest.Start([&] {
+      client.GetStatus(kernel_state, true);
+      client.SearchSessions(kernel_state, 0, 8, 1, false);
+    });
+    const std::regex is_asked(std::string(request) + ".*");
+    ASSERT_TRUE(Eventually([&] {
+      return std::ranges::any_of(service.TakeRequests(), [&](const std::string& line) {
+        return std::regex_match(line, is_asked);
+      });
+    })) << request;
+    guest.Run([&] {
+      // The machine may be busy with something else.
+      EXPECT_TRUE(Eventually([&] {
+        const double seconds = SecondsOf(note);
+        if (seconds < kFrame) longest = std::max(longest, seconds);
+        return seconds < kFrame;
+      })) << request;
+    });
+    service.ClearScripts();
+    search->ForceTerminate(0);
+    guest.Join(search);
+  }
+  RecordProperty("longest_wait_microseconds", std::to_string(1e6 * longest));
+}
+
+TEST_F(WebClientTest, EndsASearchThatTheServiceDoesNotLiveToAnswer) {
+  AddOtherSession();
+  Host();
+  SetFlag("xlive_web_timeout_ms", "100");
+  service.Script("GET .*/properties", NetplayService::kHang);
+  EXPECT_EQ(client.SearchSessions(kernel_state, 0, 8, 1, false).size(), 2u);
+  EXPECT_EQ(service.TakeRequests().size(), 2u);
+  EXPECT_EQ(log.Count("unavailable during session properties get"), 1u);
 }
 
 TEST_F(WebClientTest, WaitsAfterAFailureAndWarnsOnceForEachOutage) {
@@ -157,6 +219,7 @@ TEST_F(WebClientTest, AdvertisesAHostedSession) {
 
   const uint8_t blob[] = {1, 2, 3};
   client.SetUserProperty(kernel_state, 0x60000001, blob, sizeof(blob));
+  AwaitBackground();
   session->Modify(0x23, 6, 0);
   EXPECT_TRUE(client.ModifySession(kernel_state, *session));
   const XLiveWebSession found = client.GetSession(kernel_state, id).value();
@@ -175,14 +238,17 @@ TEST_F(WebClientTest, PostsOnlyWhatHasChanged) {
   }
   client.UpdateAdvertisedSessionInfo(kernel_state, {.session_id = id, .map = "mp_unknownmap"});
   client.UpdateAdvertisedSessionInfo(kernel_state, {.session_id = 5, .map = "mp_other"});
+  AwaitBackground();
   EXPECT_EQ(service.request_count(), 0u);
   client.NoteLoadedMap(kernel_state, "mp_qx_alpha");
   client.NoteLoadedMap(kernel_state, "mp_qx_alpha");
+  AwaitBackground();
   EXPECT_EQ(service.TakeRequests().size(), 1u);
   EXPECT_EQ(log.Count("XLive web noted active QX4 map 'mp_qx_alpha'"), 1u);
 
   for (const auto& [clients, posts] : {std::pair(2u, 1u), {2, 0}, {3, 1}, {0, 0}}) {
     client.UpdateAdvertisedSessionInfo(kernel_state, {id, "mp_unknown", " Den ", "dm", clients, 8});
+    AwaitBackground();
     EXPECT_EQ(service.TakeRequests().size(), posts) << clients;
   }
   const XLiveWebSession found = client.GetSession(kernel_state, id).value();
@@ -191,7 +257,7 @@ TEST_F(WebClientTest, PostsOnlyWhatHasChanged) {
       testing::FieldsAre("mp_qx_alpha", "Den", "dm", 3u, 8u));
 
   client.NoteMapShutdown(kernel_state);
-  EXPECT_FALSE(client.IsInSession());
+  EXPECT_TRUE(client.IsInSession()) << "another map may follow";
   EXPECT_EQ(log.Count("XLive web cleared QX4 Rich Presence gameplay state (map shutdown)"), 1u);
 }
 
@@ -240,10 +306,8 @@ TEST_F(WebClientTest, AnnouncesNobodyTwice) {
 
   service.Script("POST .*/leave", 500);
   EXPECT_FALSE(client.LeaveSession(kernel_state, 0xAB, {1}));
-  EXPECT_TRUE(client.IsInSession());
   service.ClearScripts();
   EXPECT_TRUE(client.LeaveSession(kernel_state, 0xAB, {1}));
-  EXPECT_FALSE(client.IsInSession());
   service.TakeRequests();
   EXPECT_TRUE(client.PreJoinSession(kernel_state, 0xAB, {1}));
   EXPECT_TRUE(client.JoinSession(kernel_state, 0xAB, {1, 2}, {}));
@@ -251,6 +315,23 @@ TEST_F(WebClientTest, AnnouncesNobodyTwice) {
               ElementsAre(HasSubstr("prejoin"),
                           posted(R"(join {"privateSlots":[false],"xuids":["0000000000000001"]})"),
                           counted));
+}
+
+TEST_F(WebClientTest, IsInASessionUntilTheLocalPlayerLeaves) {
+  const uint64_t hosted = Host();
+  client.JoinSession(kernel_state, hosted, {1, 2}, {});
+  client.LeaveSession(kernel_state, hosted, {1});
+  client.NoteMapShutdown(kernel_state);
+  EXPECT_TRUE(client.IsInSession());
+  client.EndSession(kernel_state, hosted);
+  EXPECT_FALSE(client.IsInSession());
+
+  AddOtherSession();
+  client.JoinSession(kernel_state, 0xAB, {kXuid}, {});
+  EXPECT_TRUE(client.IsInSession());
+  service.Script("POST .*/leave", 500);
+  EXPECT_FALSE(client.LeaveSession(kernel_state, 0xAB, {kXuid}));
+  EXPECT_FALSE(client.IsInSession()) << "whatever the service says";
 }
 
 TEST_F(WebClientTest, KnowsWhichFailuresMeanThatTheServiceIsAway) {

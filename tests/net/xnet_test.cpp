@@ -122,7 +122,9 @@ TEST_F(XNetTest, TurnsPeersIntoAddressesAndBack) {
   guest.Run([&] {
     EXPECT_EQ(AddressOf({0x0A000009, 0, 1001, {2, 9}}, 9), 0x0A000009u);
     EXPECT_EQ(PeerAt(0x0A000009), "0.0.0.0:1001 020900000000 9");
-    EXPECT_EQ(AddressOf(XnAddr::At(0x0A000001, 1, EnetAddressOf(kXuid)), 1), kLoopback);
+    const MacAddress own = EnetAddressOf(kXuid);
+    EXPECT_EQ(AddressOf(XnAddr::At(LocalIPv4Address(), 1, own), 1), kLoopback);
+    EXPECT_EQ(AddressOf(XnAddr::At(0x0A000001, 1, own), 1), 0x0A000001u);
     EXPECT_EQ(AddressOf({0x0A000002, kPublic, 1011, {2, 2}}, 2), kLoopback);
     EXPECT_EQ(PeerAt(kLoopback), "203.0.113.7:1011 020200000000 2");
     EXPECT_EQ(service.request_count(), 0u);
@@ -137,18 +139,30 @@ TEST_F(XNetTest, AsksTheServiceAboutStrangers) {
                       {"macAddress", "0A0A0A0A0A0A"}});
   guest.Run([&] {
     XNet("RegisterKey", Id(0xC), guest.New<XnKey>());
-    EXPECT_EQ(PeerAt(0x01020304), "1.2.3.4:1001 021122334455 C");
+    // The first answer is a makeshift: nobody waits for the service.
+    const auto ask_twice = [&](uint32_t address) {
+      PeerAt(address);
+      AwaitBackground();
+      return PeerAt(address);
+    };
+    EXPECT_EQ(ask_twice(0x01020304), "1.2.3.4:1001 021122334455 C");
+    AwaitBackground();
     EXPECT_THAT(service.TakeRequests(),
                 ElementsAre(R"(POST players/find {"hostAddress":"1.2.3.4"})"));
 
     service.Script("POST players/find", 200, R"({"xuid":"77","hostAddress":"1.2.3.5","port":9})");
-    EXPECT_EQ(PeerAt(0x01020304), "1.2.3.5:1001 020000000077 C");
+    EXPECT_EQ(ask_twice(0x01020305), "1.2.3.5:1001 020000000077 C");
     service.Script("POST players/find", 200,
                    R"({"xuid":"77","hostAddress":"1.2.3.5","sessionId":"AB"})");
-    EXPECT_EQ(PeerAt(0x01020304), "1.2.3.5:1001 020000000077 C");
+    EXPECT_EQ(ask_twice(0x01020305), "1.2.3.5:1001 020000000077 C");
     service.TakeRequests();
-    EXPECT_EQ(PeerAt(kLoopback), "1.1.1.1:1021 0A0A0A0A0A0A AB");
+    EXPECT_EQ(ask_twice(kLoopback), "1.1.1.1:1021 0A0A0A0A0A0A AB");
     EXPECT_THAT(service.TakeRequests().at(0), testing::HasSubstr("203.0.113.7"));
+
+    service.Script("POST players/find", 404);
+    for (uint32_t stranger = 0; stranger < 100; ++stranger) PeerAt(0x05000000 + stranger);
+    AwaitBackground();
+    EXPECT_LE(service.request_count(), 16u);
   });
 }
 
@@ -159,6 +173,7 @@ TEST_F(XNetTest, HandsAHostsDataToThoseWhoMeasure) {
     const auto data = Place(std::to_array("a\0b"));
     const std::string expected("a\0b", 3);
     XNet("QosListen", Id(0xAB), data, 3, 0, 0x05);
+    AwaitBackground();
     EXPECT_THAT(service.TakeRequests(),
                 ElementsAre("POST title/00000000/sessions/00000000000000ab/qos " + expected));
     EXPECT_THAT(Entry(Lookup({0xAB}), 0), FieldsAre(0x0B, expected, 35, 70, 8388608u));
@@ -177,6 +192,10 @@ TEST_F(XNetTest, HandsAHostsDataToThoseWhoMeasure) {
     const auto attached = LoadBig<uint32_t>(block.get() + 8 + 24 + 8);
     EXPECT_EQ(XNet("QosRelease", block), 0u);
     EXPECT_EQ(guest.memory.AccessOfRange(attached, 1), memory::PageAccess::kNone);
+
+    service.Script("GET .*/qos", 200, std::string(3 << 20, 'x'));
+    Lookup({0xCD});
+    EXPECT_EQ(log.Count("qos_bytes=1048576"), 1u);
     EXPECT_EQ(
         XNet("QosLookup", 0x0AAAAAAB, kNull, kNull, 0, 0, 0, 0, 0, 0, 0, 0, guest.New<be_u32>()),
         10055u);

@@ -28,7 +28,8 @@ struct Size {
 constexpr Size kSmallest = {640, 480};
 constexpr Size kOfReferences = {1280, 720};
 
-// The program in a folder of its own, where its settings and saves stay, with a display.
+// The program in a folder of its own, where its settings and saves stay, with a display. Its user
+// has set no name, and the environment does not say what the machine is called.
 class Computer {
  public:
   explicit Computer(const std::string& user, XServer::Place place = XServer::Place::kMachine)
@@ -47,9 +48,9 @@ class Computer {
     const std::string log = fmt::format("{}/{}.log", folder, ++start_count_);
     flags.insert(
         flags.begin(),
-        {"env", "DISPLAY=" + display_.name(), "LSAN_OPTIONS=suppressions=" + folder + "/leaks",
-         folder + "/qx4_mp", "--game_data_root=" SAMPLE_GAME,
-         "--user_data_root=" + folder + "/user", "--user_gamertag=" + folder_.filename().string(),
+        {"env", "-u", "HOSTNAME", "-u", "COMPUTERNAME", "DISPLAY=" + display_.name(),
+         "LSAN_OPTIONS=suppressions=" + folder + "/leaks", folder + "/qx4_mp",
+         "--game_data_root=" SAMPLE_GAME, "--user_data_root=" + folder + "/user",
          "--log_file=" + log, fmt::format("--qx4_internal_resolution_width={}", size.width),
          fmt::format("--qx4_internal_resolution_height={}", size.height), "--cl=" + commands});
     program_.emplace(flags, log);
@@ -162,8 +163,8 @@ TEST_F(PlayTogether, EachWithARendererOfItsOwn) {
     guest.emplace("Bob", XServer::Place::kOwnHost);
     guest->Start("+set net_showPlayers 1 +join +stroll", kSmallest, {kNativeRenderer});
   }
-  EXPECT_TRUE(host->Await([&] { return HasMoved("Bob", host->Log()); }));
-  EXPECT_TRUE(guest->Await([&] { return HasMoved("Ada", guest->Log()); }));
+  EXPECT_TRUE(host->Await([&] { return HasMoved("User", host->Log()); }));
+  EXPECT_TRUE(guest->Await([&] { return HasMoved("User", guest->Log()); }));
   EXPECT_EQ(host->Close(), 0);
   EXPECT_EQ(guest->Close(), 0);
 }

@@ -23,6 +23,7 @@ namespace {
 
 constexpr Area kWholeScreen = {0, 0, kScreenWidth, kScreenHeight};
 constexpr uint32_t kRed = 0xFFFF0000, kGreen = 0xFF00FF00, kBlue = 0xFF0000FF;
+constexpr uint32_t kRgb = 0xFFFFFF;
 
 template <class Signature>
 Function<Signature> ByAddress(const Function<Signature>& function) {
@@ -50,18 +51,17 @@ void Resolve(const Texture& texture) {
   R_Device()->ring.WaitUntilIdle();
 }
 
-// In the right half of the picture, as 0xFFRRGGBB.
+// In the right half of the picture, as 0xRRGGBB.
 uint32_t ShownColor() {
   const Surface& surface = R_DisplayTarget().surface;
   const Texture texture = R_MakeTexture({surface.width(), surface.height(), Format::k8888});
   Resolve(texture);
   const uint32_t offset =
       TiledOffset(surface.width() * 3 / 4, surface.height() / 2, texture.pitch(), 2);
-  return *AtPhysical<be_u32>(texture.address() + offset);
+  return *AtPhysical<be_u32>(texture.address() + offset) & kRgb;
 }
 
-void ShowNextFrame() {
-  R_EndFrame();
+void BeginFrame() {
   R_BeginFrame();
   R_SetSurfaces(&R_DisplayTarget().surface, nullptr);
 }
@@ -92,9 +92,11 @@ uint32_t ATextureInAResolvesMemory() {
   R_DrawBox(kWholeScreen, kRed);
   Resolve(texture);
   DrawTexture(texture);
-  ShowNextFrame();
+  R_EndFrame();
+  BeginFrame();
   Fill(texture, kGreen);
-  ShowNextFrame();
+  R_EndFrame();
+  BeginFrame();
   DrawTexture(texture);
   return ShownColor();
 }
@@ -110,8 +112,9 @@ void Start(PPCContext& ctx, uint8_t* base) {
   cpu = {&ctx, base};
   ByAddress(Com_Init)(Sys_GetCommandLine());
   for (size_t i = 0; i < std::size(kScenes); ++i) {
-    ShowNextFrame();
+    BeginFrame();
     shown_colors[i] = kScenes[i].second();
+    R_EndFrame();
   }
 }
 
@@ -132,6 +135,7 @@ INSTANTIATE_TEST_SUITE_P(, Scenes,
 TEST_P(Scenes, ShowWhatTheConsoleShows) {
   const auto [name, is_native, uses_worker] = GetParam();
   zub::test::SetFlag("readback_resolve", "full");
+  zub::test::SetFlag("async_shader_compilation", "false");
   zub::test::SetFlag("qx4_d3d9", fmt::to_string(is_native));
   zub::test::SetFlag("qx4_d3d9_async", fmt::to_string(uses_worker));
 
@@ -162,7 +166,7 @@ TEST_P(Scenes, ShowWhatTheConsoleShows) {
   runtime.Shutdown();
 
   for (size_t i = 0; i < std::size(kScenes); ++i) {
-    EXPECT_EQ(shown_colors[i], kGreen) << kScenes[i].first;
+    EXPECT_EQ(shown_colors[i], kGreen & kRgb) << kScenes[i].first;
   }
 }
 

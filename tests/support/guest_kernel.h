@@ -69,7 +69,12 @@ class GuestKernel {
   // Shows a new folder of the host as "game:".
   void MountGame(const std::filesystem::path& folder, bool read_only) {
     std::filesystem::create_directory(folder);
-    auto device = std::make_unique<filesystem::HostPathDevice>("\\Device\\Disk", folder, read_only);
+    using filesystem::HostPathDevice, filesystem::SavedFolder;
+    auto device = read_only
+                      ? std::make_unique<HostPathDevice>("\\Device\\Disk", folder)
+                      : std::make_unique<HostPathDevice>(
+                            "\\Device\\Disk", std::make_shared<SavedFolder>(SavedFolder::Places{
+                                                  folder, "saves header", "saves backup"}));
     Require(device->Initialize(), "game folder");
     file_system.AddDevice(std::move(device));
     file_system.RegisterSymbolicLink("game:", "\\Device\\Disk");

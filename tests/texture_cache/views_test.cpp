@@ -84,6 +84,23 @@ TEST_P(ViewsTest, ViewsFollowGuestMemoryAndOutliveNoTexture) {
   EXPECT_EQ(Sample({k2D})[0][0], 0);
 }
 
+TEST_F(TextureDeviceTest, AFlatCopyThatFailsIsNotTriedForEveryDraw) {
+  Start();
+  FLAGS(gpu_3d_to_2d_texture) = false;
+  Request(GuestTexture{.depth = 2, .dimension = k3D}.Fetch());
+  FLAGS(gpu_3d_to_2d_texture) = true;
+  CapturedLog log;
+  gpu->Run([&] {
+    // Loads need it.
+    constexpr auto kState = D3D12_RESOURCE_STATE_COPY_DEST;
+    processor().BeginSubmission(true);
+    ID3D12Resource* scratch = processor().RequestScratchGPUBuffer(1, kState);
+    for (int draw = 0; draw < 3; ++draw) cache().RequestTextures(1);
+    processor().ReturnScratchGPUBuffer(scratch, kState);
+  });
+  EXPECT_THAT(log.Take(), ElementsAre("D3D12TextureCache: Failed to load 3D-as-2D wrapper data"));
+}
+
 TEST_F(TextureDeviceTest, AFrameEndsWithTheFormatsThatItCouldNotHave) {
   Start();
   Request(GuestTexture{.format = k_32_32_32_FLOAT}.Fetch());

@@ -3,6 +3,8 @@
 #include <gmock/gmock.h>
 #include <signal.h>
 
+#include <filesystem>
+
 #include "eventually.h"
 #include "netplay_service.h"
 #include "own_network.h"
@@ -21,14 +23,22 @@ constexpr char kNextRoom[] = "10.77.0.3";
 constexpr char kAbroad[] = "198.51.100.2";
 constexpr char kServer[] = "198.51.100.3";
 
+// Who has set no gamertag.
+constexpr char kAnybody[] = "User";
+
+// With a folder of its own. The environment does not say what the machine is called, as that of a
+// desktop does not.
 class Copy {
  public:
   Copy(const char* host, const std::string& player, const std::string& commands,
        std::vector<std::string> flags = {}) {
-    flags.insert(flags.begin(), {HEADLESS_GAME, "--user_gamertag=" + player,
-                                 "--cl=+set net_showPlayers 1 " + commands});
+    const std::string folder = player + "@" + host;
+    std::filesystem::create_directory(folder);
+    if (player != kAnybody) flags.push_back("--user_gamertag=" + player);
+    flags.insert(flags.begin(), {"env", "-u", "HOSTNAME", "-u", "COMPUTERNAME", "-C", folder,
+                                 HEADLESS_GAME, "--cl=+set net_showPlayers 1 " + commands});
     const OnHost there(host);
-    process_.emplace(flags, player + ".log");
+    process_.emplace(flags, folder + ".log");
   }
 
   bool Says(const std::string& text) const { return process_->AwaitOutput(text); }
@@ -70,6 +80,14 @@ TEST_F(TwoCopiesTest, PlayOnOneNetwork) {
   EXPECT_TRUE(host.SeesMove("Bob"));
   EXPECT_TRUE(guest.Says("The host has left."));
   EXPECT_EQ(guest.Close(), 0);
+}
+
+TEST_F(TwoCopiesTest, PlayWhenNobodyHasSetAnything) {
+  for (const char* host : {kHome, kNextRoom}) AddHost(host);
+  Copy host(kHome, kAnybody, "+host +stroll");
+  Copy guest(kNextRoom, kAnybody, "+join +stroll");
+  EXPECT_TRUE(guest.SeesMove(kAnybody));
+  EXPECT_TRUE(host.SeesMove(kAnybody));
 }
 
 TEST_F(TwoCopiesTest, PlayOnANetworkWithoutAGateway) {

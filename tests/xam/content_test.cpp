@@ -273,7 +273,10 @@ TEST(Saves, ThatWereLeftAloneForAWhileSurviveACrash) {
     saver.Save("emptied", "old");
     saver.Open("emptied", kCreateAlways, "other");
     const auto file = SaveAndKeepOpen(saver);
-    Eventually([] { return ReadText(kSaves / "slot/open") == "open"; });
+    const auto backups = [] {
+      return std::distance(fs::directory_iterator("user/Unfinished"), {});
+    };
+    Eventually([&] { return backups() == 1; });
     uint32_t written;
     file->Write("HA", 2, 0, &written);
     file->Flush();
@@ -299,6 +302,22 @@ TEST(Saves, CountWhenTheTitleEndsItselfRightAfterThem) {
     saver.CallHere("HalReturnToFirmware", 1);
   };
   EXPECT_EXIT(leave(), testing::ExitedWithCode(0), "");
+  ExpectOpenPackageSaved();
+}
+
+TEST(Saves, CountWhenTheProcessLeavesBecauseAThreadHangs) {
+  const auto leave = [] {
+    Saver saver;
+    const auto file = SaveAndKeepOpen(saver);
+    std::atomic<bool> hangs = false;
+    const auto thread = saver.Start([&] {
+      hangs = true;
+      std::this_thread::sleep_for(std::chrono::minutes(1));
+    });
+    Eventually([&] { return hangs.load(); });
+    saver.kernel_state->TerminateTitle();
+  };
+  EXPECT_EXIT(leave(), testing::ExitedWithCode(0), "did not end");
   ExpectOpenPackageSaved();
 }
 

@@ -3,6 +3,7 @@
 #include "eventually.h"
 #include "overlay_fixture.h"
 #include "xam_fixture.h"
+#include "zub/ui/developer_dialogs.h"
 
 namespace zub::test {
 namespace {
@@ -30,7 +31,9 @@ XAM_TEST(Headless, GivesTheDefaultAnswersBetweenTwoNotifications) {
 
   EXPECT_EQ(Call("XamShowKeyboardUI", 0, 0, 0, 0, 0, kNull, 4, kNull), 87);
   EXPECT_EQ(Call("XamShowKeyboardUI", 0, 0, 0, 0, 0, out, ~0u, kNull), 87);
-  EXPECT_EQ(Call("XamShowMessageBoxUI", 0, 0, 0, ~0u, out, 0, 0, out, kNull), 87);
+  for (const uint32_t buttons : {0u, ~0u}) {
+    EXPECT_EQ(Call("XamShowMessageBoxUI", 0, 0, 0, buttons, out, 0, 0, out, kNull), 87);
+  }
 }
 
 TEST(Headless, DiscErrorEndsTheProcess) {
@@ -104,6 +107,24 @@ TEST_F(Dialogs, MessageBoxesTakeTurns) {
     title.Join(second);
     EXPECT_THAT(title.WordsAt(out, 2), ElementsAre(1, 2));
     EXPECT_FALSE(IsActive());
+  });
+}
+
+TEST_F(Dialogs, OverlaysThatComeAndGoAnswerNothing) {
+  RunWithTitle([&] {
+    const uint32_t out = title.NewWords({7});
+    const auto asker = StartMessageBox(u"Question", out);
+    AwaitText("Question");
+    for (int i = 0; i < 2; ++i) {
+      auto console = std::make_unique<ui::ConsoleDialog>(drawer.get(), nullptr);
+      EXPECT_THAT(Text(), HasSubstr("Question"));
+      console.reset();
+      EXPECT_THAT(Text(), HasSubstr("Question"));
+    }
+    Press(VK_RIGHT);
+    Press(VK_RETURN);
+    title.Join(asker);
+    EXPECT_EQ(title.WordAt(out), 1);
   });
 }
 

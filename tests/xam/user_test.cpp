@@ -254,11 +254,14 @@ XAM_TEST(Information, IsWrittenAsText) {
   EXPECT_EQ(WideTextAt(out), "section://82000000,c#r");
   Call("XamBuildLegacySystemResourceLocator", kNull, out, 5);
   EXPECT_EQ(WideTextAt(out), "file");
+  // More room than there is memory.
+  Call("XamBuildGamercardResourceLocator", NewWideText(u"all"), out, ~0u);
+  EXPECT_EQ(WideTextAt(out), "file://media:/gamercrd.xzp#all");
 
   setenv("TZ", "WST5WDT,M3.2.0,M11.1.0", 1);
-  const auto format = [&](const char* name, uint64_t time) {
+  const auto format = [&](const char* name, uint64_t time, uint32_t length = 64) {
     PPCContext context = {};
-    context.r4.u64 = time, context.r5.u64 = out, context.r6.u64 = 64;
+    context.r4.u64 = time, context.r5.u64 = out, context.r6.u64 = length;
     FindExport(name)(context, memory.virtual_membase());
     return WideTextAt(out);
   };
@@ -266,6 +269,7 @@ XAM_TEST(Information, IsWrittenAsText) {
   EXPECT_EQ(format("XamFormatDateString", kJuly), "07/04/2010");
   EXPECT_EQ(format("XamFormatTimeString", kJuly), "23:05");
   EXPECT_EQ(format("XamFormatTimeString", ~0ull), "");
+  EXPECT_EQ(format("XamFormatTimeString", kJuly, ~0u), "23:05");
 
   EXPECT_EQ(Call("XamGetExecutionId", out), 0);
   EXPECT_EQ(WordAt(WordAt(out) + 12), kTitleId);

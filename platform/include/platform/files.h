@@ -56,6 +56,8 @@ BOOL SetFilePointerEx(HANDLE file, LARGE_INTEGER distance, LARGE_INTEGER* positi
 BOOL SetEndOfFile(HANDLE file);
 BOOL GetFileSizeEx(HANDLE file, LARGE_INTEGER* size);
 BOOL FlushFileBuffers(HANDLE file);  // folders too: their names are safe then
+// Always the whole file, against others who lock it. On a disk without locks it succeeds.
+BOOL LockFile(HANDLE file, DWORD offset_low, DWORD offset_high, DWORD size_low, DWORD size_high);
 
 enum GET_FILEEX_INFO_LEVELS { GetFileExInfoStandard };
 
@@ -91,6 +93,11 @@ int _fseeki64(FILE* file, LONGLONG offset, int origin);
 LONGLONG _ftelli64(FILE* file);
 int _fileno(FILE* file);
 int _chsize_s(int descriptor, LONGLONG size);  // 0 on success
+
+inline constexpr int _LK_UNLCK = 0;
+inline constexpr int _LK_LOCK = 1;  // waits for others to unlock it
+// That many bytes from the file's position on. 0 on success.
+int _locking(int descriptor, int mode, long size);
 
 namespace platform {
 

@@ -3,11 +3,19 @@
 // A thread is either in guest code or in the host. Guest code holds no host resource and has no
 // frame that must be unwound, so a thread can be parked or taken out of it at any instruction; in
 // the host it can be neither, because it may hold the allocator's lock or an object half changed.
-// So every way from guest code into the host carries a HostScope, and a stop request waits for it:
+// So every way from guest code into the host carries a HostScope, and a stop request waits for it.
 //
-// - Suspending: a thread in guest code is parked by a signal; one in the host parks when its
-//   HostScope ends, before the next guest instruction. A wait keeps its place meanwhile. A thread
-//   that holds the GuestMutex parks when it gives it back, and its suspender waits for that.
+// - Suspending: the suspender sends a signal and waits for the thread's answer. From then on the
+//   thread runs no guest code; where it parks depends on where it is. A wait keeps its place.
+//
+//     the thread is            it answers              it parks
+//     ----------------------   ---------------------   --------------------------------------------
+//     in guest code            in the signal handler   there
+//     in the host              in the signal handler   when its HostScope ends
+//     holding the GuestMutex   when it gives it back   when the HostScope around that ends
+//     waiting for that mutex   in the signal handler   once it has it, after giving it back at once
+//     not started yet          is not waited for       before its first instruction
+//
 // - Ending: waits answer 'cancelled' from then on, host code returns, and when its HostScope ends
 //   the thread leaves the guest code below it for the RunGuestCode that entered it. That returns
 //   false to its host caller, which returns too, and so on down to the thread's start.

@@ -1,4 +1,5 @@
-// HTTP and HTTPS requests, one after the other, over a connection that stays open between them.
+// HTTP and HTTPS requests over IPv4, one after the other, on a connection that stays open between
+// them.
 //
 // Certificates are verified and redirections followed, but never from HTTPS to HTTP. Names that end
 // in ".invalid" fail without being looked up.
@@ -19,9 +20,7 @@ struct HttpRequest {
   std::string url;
   std::vector<std::string> headers;  // "Name: value"; only user agent, host and length are added
   std::string_view body;
-  // For each of connecting, sending and receiving to make progress. An attempt gets four of them.
-  std::chrono::milliseconds timeout;
-  std::chrono::steady_clock::time_point deadline = std::chrono::steady_clock::time_point::max();
+  std::chrono::milliseconds timeout;  // for all of it
 };
 
 struct HttpResponse {
@@ -39,8 +38,8 @@ class HttpClient {
   explicit HttpClient(std::string user_agent);
   ~HttpClient();
 
-  // A request that nothing answers is sent once more, on a new connection. Gives up when the
-  // calling thread has to end.
+  // When the connection breaks before an answer, the request is sent once more on a new one; a POST
+  // is not, if it may have arrived. Gives up when the calling thread has to end.
   HttpResponse Send(const HttpRequest& request);
 
  private:

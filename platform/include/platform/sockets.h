@@ -141,6 +141,11 @@ class Socket {
   // Every later call fails with WSAENOTSOCK.
   bool Close();
 
+  // For the owner who has got something to read by another way: while it is set, waits find the
+  // socket readable.
+  void SetReadable(bool is_readable) { is_readable_ = is_readable; }
+  bool is_readable() const { return is_readable_; }
+
  private:
   friend bool WaitForSockets(std::span<SocketWatch>, std::optional<std::chrono::microseconds>);
 
@@ -154,6 +159,7 @@ class Socket {
   const bool is_datagram_;
   std::atomic<bool> blocks_;
   std::atomic<bool> is_closed_{false};
+  std::atomic<bool> is_readable_{false};
 };
 
 // Versions have their major number in the low byte.

@@ -4,6 +4,7 @@
 #include <fcntl.h>
 #include <pwd.h>
 #include <strings.h>
+#include <sys/file.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -287,6 +288,14 @@ BOOL FlushFileBuffers(HANDLE handle) {
   return file && CheckHostCall(fsync(file->descriptor()) == 0);
 }
 
+BOOL LockFile(HANDLE handle, DWORD, DWORD, DWORD, DWORD) {
+  const FileObject* file = ObjectFromHandle<FileObject>(handle);
+  if (!file) return FALSE;
+  const bool is_taken = flock(file->descriptor(), LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK;
+  if (is_taken) SetLastError(ERROR_SHARING_VIOLATION);
+  return !is_taken;
+}
+
 BOOL GetFileAttributesExW(LPCWSTR path, GET_FILEEX_INFO_LEVELS, LPVOID data) {
   auto* const attributes = static_cast<WIN32_FILE_ATTRIBUTE_DATA*>(data);
   const std::string name = HostName(path);
@@ -328,3 +337,11 @@ int _fseeki64(FILE* file, LONGLONG offset, int origin) { return fseeko(file, off
 LONGLONG _ftelli64(FILE* file) { return ftello(file); }
 int _fileno(FILE* file) { return fileno(file); }
 int _chsize_s(int descriptor, LONGLONG size) { return ftruncate(descriptor, size) ? errno : 0; }
+
+int _locking(int descriptor, int mode, long size) {
+  struct flock bytes = {};
+  bytes.l_type = mode == _LK_UNLCK ? F_UNLCK : F_WRLCK;
+  bytes.l_whence = SEEK_CUR;
+  bytes.l_len = size;
+  return fcntl(descriptor, F_OFD_SETLKW, &bytes);
+}

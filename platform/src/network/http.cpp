@@ -13,9 +13,7 @@
 namespace platform {
 namespace {
 
-using Clock = std::chrono::steady_clock;
-
-constexpr int kTimeoutsOfAnAttempt = 4;
+constexpr int kMostAttempts = 2;
 constexpr long kMostRedirections = 10;
 constexpr int kPollMillis = 20;
 
@@ -53,9 +51,8 @@ std::optional<Server> ServerOf(const std::string& text) {
 // One attempt at a request.
 class Transfer {
  public:
-  Transfer(const HttpRequest& request, const Server& server, const std::string& user_agent)
-      : timeout_(request.timeout),
-        deadline_(std::min(request.deadline, last_progress_ + kTimeoutsOfAnAttempt * timeout_)) {
+  Transfer(const HttpRequest& request, const Server& server, const std::string& user_agent,
+           std::chrono::milliseconds timeout) {
     // A header without a value keeps the library from adding its own.
     for (const char* unwanted : {"Expect:", "Content-Type:", "Accept:"}) AddHeader(unwanted);
     for (const std::string& header : request.headers) AddHeader(header.c_str());
@@ -71,6 +68,8 @@ class Transfer {
     Set(CURLOPT_FOLLOWLOCATION, 1L);
     Set(CURLOPT_MAXREDIRS, kMostRedirections);
     Set(CURLOPT_REDIR_PROTOCOLS_STR, server.is_secure() ? "https" : "http,https");
+    Set(CURLOPT_IPRESOLVE, CURL_IPRESOLVE_V4);  // sockets here know no other addresses
+    Set(CURLOPT_TIMEOUT_MS, static_cast<long>(timeout.count()));
     Set(CURLOPT_NOSIGNAL, 1L);
     Set(CURLOPT_QUICK_EXIT, 1L);  // giving up does not wait for a name's look-up
     Set(CURLOPT_WRITEFUNCTION, &Transfer::OnBody);
@@ -81,7 +80,8 @@ class Transfer {
 
   CURL* handle() const { return handle_.get(); }
 
-  bool IsOverdue() const { return Clock::now() >= std::min(deadline_, last_progress_ + timeout_); }
+  // Whether the server may have got the request.
+  bool was_sent() const { return was_sent_; }
 
   // 0 until the answer has begun.
   uint32_t status() const {
@@ -98,24 +98,24 @@ class Transfer {
   }
   void AddHeader(const char* line) { headers_.reset(curl_slist_append(headers_.release(), line)); }
 
+  // The library would repeat a request by itself when a connection that it has kept is dead. After
+  // an answer it follows a redirection.
   static int OnConnected(void* self, char*, char*, int, int) {
-    static_cast<Transfer*>(self)->last_progress_ = Clock::now();
-    return CURL_PREREQFUNC_OK;
+    Transfer& transfer = *static_cast<Transfer*>(self);
+    const bool is_repeated = std::exchange(transfer.was_sent_, true) && transfer.status() == 0;
+    return is_repeated ? CURL_PREREQFUNC_ABORT : CURL_PREREQFUNC_OK;
   }
   static size_t OnBody(char* bytes, size_t, size_t count, void* self) {
     Transfer& transfer = *static_cast<Transfer*>(self);
     if (transfer.body_.size() + count > HttpClient::kLongestBody) return CURL_WRITEFUNC_ERROR;
     transfer.body_.append(bytes, count);
-    transfer.last_progress_ = Clock::now();
     return count;
   }
 
   Owned<curl_slist, curl_slist_free_all> headers_;
   const Owned<CURL, curl_easy_cleanup> handle_{curl_easy_init()};
   std::string body_;
-  Clock::time_point last_progress_ = Clock::now();
-  const Clock::duration timeout_;
-  const Clock::time_point deadline_;
+  bool was_sent_ = false;
 };
 
 }  // namespace
@@ -136,8 +136,7 @@ class HttpClient::Connection {
   bool Run(Transfer& transfer) {
     if (curl_multi_add_handle(multi_, transfer.handle()) != CURLM_OK) return false;
     int count;
-    while (curl_multi_perform(multi_, &count) == CURLM_OK && count != 0 && !IsEnding() &&
-           !transfer.IsOverdue()) {
+    while (curl_multi_perform(multi_, &count) == CURLM_OK && count != 0 && !IsEnding()) {
       curl_multi_poll(multi_, nullptr, 0, kPollMillis, nullptr);
     }
     const CURLMsg* const end = curl_multi_info_read(multi_, &count);
@@ -156,12 +155,17 @@ HttpClient::~HttpClient() = default;
 HttpResponse HttpClient::Send(const HttpRequest& request) {
   const std::optional<Server> server = ServerOf(request.url);
   if (!server || server->is_invalid()) return {};
-  for (int attempt = 0; attempt < 2 && !IsEnding() && Clock::now() < request.deadline; ++attempt) {
+  const auto deadline = std::chrono::steady_clock::now() + request.timeout;
+  for (int attempt = 0; attempt < kMostAttempts && !IsEnding(); ++attempt) {
+    // Rounded up, so that no time is left when this one has run out of it.
+    const auto left =
+        std::chrono::ceil<std::chrono::milliseconds>(deadline - std::chrono::steady_clock::now());
+    if (left.count() <= 0) break;
     if (!connection_) connection_ = std::make_unique<Connection>();
-    Transfer transfer(request, *server, user_agent_);
+    Transfer transfer(request, *server, user_agent_, left);
     if (connection_->Run(transfer)) return transfer.TakeResponse();
     connection_.reset();
-    if (transfer.status() != 0) break;
+    if (transfer.status() != 0 || (transfer.was_sent() && request.method == "POST")) break;
   }
   return {};
 }

@@ -52,6 +52,8 @@ constexpr std::pair<int, DWORD> kErrors[] = {
     {EHOSTUNREACH, WSAEHOSTUNREACH},
 };
 
+constexpr std::chrono::steady_clock::duration kLongestHostWait = std::chrono::milliseconds(10);
+
 struct HostOption {
   SocketOption option;
   int level;
@@ -140,12 +142,6 @@ void ClearPendingError(int descriptor) {
   int error;
   socklen_t size = sizeof(error);
   getsockopt(descriptor, SOL_SOCKET, SO_ERROR, &error, &size);
-}
-
-timespec TimeUntil(std::chrono::steady_clock::time_point deadline) {
-  const int64_t left = std::max<int64_t>(
-      std::chrono::nanoseconds(deadline - std::chrono::steady_clock::now()).count(), 0);
-  return {left / 1'000'000'000, left % 1'000'000'000};
 }
 
 }  // namespace
@@ -288,11 +284,18 @@ bool WaitForSockets(std::span<SocketWatch> watches,
     if (watches[i].socket->is_closed_) return Fail(WSAENOTSOCK);
     polled[i] = {watches[i].socket->descriptor_, PollEventOf(watches[i].event), 0};
   }
-  const auto deadline =
-      std::chrono::steady_clock::now() + timeout.value_or(std::chrono::microseconds(0));
+  using Clock = std::chrono::steady_clock;
+  const auto is_readable = [](const SocketWatch& watch) {
+    return watch.event == SocketEvent::kReadable && watch.socket->is_readable();
+  };
+  const auto deadline = timeout ? Clock::now() + *timeout : Clock::time_point::max();
   for (;;) {
-    const timespec left = TimeUntil(deadline);
-    const int count = ppoll(polled, watches.size(), timeout ? &left : nullptr, nullptr);
+    // The host wakes nobody for a socket that its owner makes readable, nor for every one that is
+    // closed. So its waits are short.
+    const bool is_due = std::ranges::any_of(watches, is_readable) || Clock::now() >= deadline;
+    const Clock::duration left = is_due ? Clock::duration(0) : deadline - Clock::now();
+    const timespec period{0, std::clamp(left, Clock::duration(0), kLongestHostWait).count()};
+    const int count = ppoll(polled, watches.size(), &period, nullptr);
     if (count < 0 && errno == EINTR && !IsEnding()) continue;
     if (!Check(count)) return false;
 
@@ -305,12 +308,12 @@ bool WaitForSockets(std::span<SocketWatch> watches,
         ClearPendingError(polled[i].fd);
         reported &= ~POLLERR;
       }
-      watch.has_happened = HasHappened(watch.event, reported);
+      watch.has_happened = HasHappened(watch.event, reported) || is_readable(watch);
       any_has_happened |= watch.has_happened;
       // A stream's end is reported unasked, again and again.
       if (reported && !watch.has_happened) polled[i].fd = -1;
     }
-    if (any_has_happened || count == 0) return true;
+    if (any_has_happened || is_due) return true;
   }
 }
 

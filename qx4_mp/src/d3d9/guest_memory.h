@@ -18,24 +18,20 @@ inline uint8_t* GuestPhysicalToHost(uint32_t address, uint64_t size) {
   return zub::memory::Memory::Active()->HostAddressOfPhysical(address);
 }
 
-// Null unless all of it is there. 0 is "none" also where page 0 is not protected.
-//
-// Of the views of physical memory, each knows only what was allocated through it.
+// Null unless all of it is there. 0 is "none" also where page 0 is not protected. Physical memory
+// is read as the console's GPU does, whatever the guest's page protection says.
 inline uint8_t* GuestVirtualToHost(uint32_t address, uint64_t size) {
-  using zub::memory::PageAccess;
   if (!address) return nullptr;
   zub::memory::Memory& memory = *zub::memory::Memory::Active();
   const uint32_t physical = memory.PhysicalAddressOf(address);
   if (physical == UINT32_MAX) {
-    return memory.AccessOfRange(address, size) == PageAccess::kNone ? nullptr
-                                                                    : memory.HostAddressOf(address);
+    const bool is_there = memory.AccessOfRange(address, size) != zub::memory::PageAccess::kNone;
+    return is_there ? memory.HostAddressOf(address) : nullptr;
   }
-  if (!size || physical + size > kPhysicalMemorySize ||
-      memory.GetPhysicalHeap()->QueryRangeAccess(physical, physical + size - 1) ==
-          PageAccess::kNone) {
-    return nullptr;
-  }
-  return memory.HostAddressOfPhysical(physical);
+  const bool is_there = size && physical + size <= kPhysicalMemorySize &&
+                        memory.GetPhysicalHeap()->IsRangeCommitted(
+                            physical, physical + static_cast<uint32_t>(size) - 1);
+  return is_there ? memory.HostAddressOfPhysical(physical) : nullptr;
 }
 
 template <class Record>

@@ -142,7 +142,8 @@ void ZubApp::WaitForTitle(system::XThread* main_thread) {
   OnMainThreadExited(main_thread);
   ZUB_INFO(Core, "Execution complete");
   if (shutting_down_) return;
-  runtime_->kernel_state()->content_packages()->FlushOpenPackages();
+  runtime_->kernel_state()->content_packages()->FlushOpenPackages(
+      filesystem::SavedFolder::When::kNow);
   app_context()->RunOnUIThread([context = app_context()] { context->QuitUILoop(); });
 }
 

@@ -124,7 +124,7 @@ void Runtime::SetupAudio(const RuntimeConfig& config) {
 // Both folders are read-only, so that no guest can damage them.
 bool Runtime::MountFolders() {
   const auto mount = [&](const char* path, const std::filesystem::path& folder) {
-    auto device = std::make_unique<filesystem::HostPathDevice>(path, folder, true);
+    auto device = std::make_unique<filesystem::HostPathDevice>(path, folder);
     if (!device->Initialize()) return false;
     file_system_->AddDevice(std::move(device));
     return true;

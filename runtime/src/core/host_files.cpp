@@ -87,6 +87,7 @@ class Win32FileHandle final : public FileHandle {
   }
 
   bool Flush() override { return FlushFileBuffers(handle_); }
+  bool Lock() override { return LockFile(handle_, 0, 0, MAXDWORD, MAXDWORD); }
 
  private:
   const HANDLE handle_;
@@ -159,6 +160,17 @@ bool TruncateStdioFile(FILE* file, int64_t length) {
   return position <= length || Seek(file, 0, SEEK_END);
 }
 
+// The first byte stands for the file.
+StdioFileLock::StdioFileLock(FILE* file) : file_(file) {
+  Seek(file_, 0, SEEK_SET);
+  _locking(_fileno(file_), _LK_LOCK, 1);
+}
+
+StdioFileLock::~StdioFileLock() {
+  Seek(file_, 0, SEEK_SET);
+  _locking(_fileno(file_), _LK_UNLCK, 1);
+}
+
 std::optional<std::string> ReadFileStart(const Path& path, uint64_t limit) {
   constexpr uint64_t kStep = 0x10000;
   const auto file = FileHandle::OpenExisting(path, FileAccess::kGenericRead);
@@ -175,9 +187,9 @@ std::optional<std::string> ReadFileStart(const Path& path, uint64_t limit) {
   return bytes;
 }
 
-void FlushFolder(const Path& folder) {
+bool FlushFolder(const Path& folder) {
   const auto handle = FileHandle::OpenExisting(folder.empty() ? "." : folder, 0);
-  if (handle) handle->Flush();
+  return handle && handle->Flush();
 }
 
 bool IsWriteProtected(const Path& path) {

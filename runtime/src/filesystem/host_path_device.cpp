@@ -1,16 +1,13 @@
 #include "zub/filesystem/host_path_device.h"
 
 #include <algorithm>
-#include <concepts>
 #include <mutex>
 #include <optional>
-#include <set>
 #include <unordered_map>
 
 #include "common_files.h"
 #include "host_status.h"
 #include "names.h"
-#include "stored_file.h"
 #include "zub/core/bits.h"
 #include "zub/core/clock.h"
 #include "zub/core/log.h"
@@ -63,7 +60,7 @@ class FolderNames {
     for (::std::filesystem::directory_iterator entry(folder, error), end; !error && entry != end;
          entry.increment(error)) {
       std::string name = entry->path().filename().native();
-      if (!StoredFiles::IsCopy(name)) names.emplace(FoldName(name), std::move(name));
+      names.emplace(FoldName(name), std::move(name));
     }
     // The host may be short of something for a moment.
     if (error) return;
@@ -78,64 +75,17 @@ class FolderNames {
   std::unordered_multimap<std::string, std::string> names_;
 };
 
-struct Changes {
-  // The pause is longer than a busy host makes within a save. It shrinks as the first change gets
-  // older, because a guest may never pause for that long.
-  bool SeemDone() const {
-    constexpr uint64_t kPauseMillis = 5'000;
-    constexpr uint64_t kLongestSaveMillis = 30'000;
-    const uint64_t now = thread::TickCountMillis();
-    const uint64_t age = std::min(now - first_millis, kLongestSaveMillis);
-    return now - last_millis >= kPauseMillis - kPauseMillis * age / kLongestSaveMillis;
-  }
-
-  uint64_t first_millis;
-  uint64_t last_millis;
-};
-
 }  // namespace
 
 // What the device and its entries share: entries outlive the mount.
 class HostFolder {
  public:
-  HostFolder(const Path& root, bool read_only)
-      : root_(WholePath(root)), read_only_(read_only), files_(StoredFiles::Shared()) {}
+  HostFolder(Path root, std::shared_ptr<SavedFolder> saves)
+      : root_(std::move(root)), saves_(std::move(saves)) {}
 
   const Path& root() const { return root_; }
-  bool read_only() const { return read_only_; }
-  StoredFiles& files() { return files_; }
-
-  // Whatever changes a file passes through here, one at a time.
-  X_STATUS Change(const Path& file, std::invocable auto change) {
-    std::lock_guard lock(changes_mutex_);
-    const X_STATUS status = change();
-    if (status == X_STATUS_DISK_FULL) incomplete_files_.insert(file);
-    const uint64_t now = thread::TickCountMillis();
-    changes_ = {changes_ ? changes_->first_millis : now, now};
-    return status;
-  }
-  // The same for a change that empties the file: what was missing of it is missing no more.
-  X_STATUS BeginAnew(const Path& file, std::invocable auto change) {
-    return Change(file, [&] {
-      const X_STATUS status = change();
-      if (XSucceeded(status)) incomplete_files_.erase(file);
-      return status;
-    });
-  }
-
-  bool Commit(HostPathDevice::When when, const std::function<void()>& with_whole_folder) {
-    std::lock_guard lock(changes_mutex_);
-    const bool is_due = when == HostPathDevice::When::kNow || (changes_ && changes_->SeemDone());
-    if (!is_due || !incomplete_files_.empty() || !files_.CommitBelow(root_)) return false;
-    changes_.reset();
-    with_whole_folder();
-    return true;
-  }
-
-  bool IsBeingChanged() {
-    std::lock_guard lock(changes_mutex_);
-    return changes_ && !IsPauseSince(changes_->last_millis);
-  }
+  // Null where the guest may only read.
+  SavedFolder* saves() { return saves_.get(); }
 
   // The path has the very letters by which the host knows it.
   std::optional<Path> Find(std::string_view path) {
@@ -148,10 +98,9 @@ class HostFolder {
 
   // Where a file goes that does not exist yet.
   X_STATUS FindNewPlace(std::string_view path, Path* out_path) {
-    if (read_only_) return X_STATUS_ACCESS_DENIED;
     const size_t name_start = path.rfind('\\') + 1;
     const std::string_view name = path.substr(name_start);
-    if (name.empty() || StoredFiles::IsCopy(name)) return X_STATUS_ACCESS_DENIED;
+    if (!saves_ || name.empty()) return X_STATUS_ACCESS_DENIED;
     const auto folder = Find(path.substr(0, name_start));
     if (!folder) return X_STATUS_OBJECT_PATH_NOT_FOUND;
     *out_path = *folder / name;
@@ -159,13 +108,6 @@ class HostFolder {
   }
 
  private:
-  // Open files are known by their paths, whichever way those were given.
-  static Path WholePath(const Path& path) {
-    std::error_code error;
-    Path whole = ::std::filesystem::weakly_canonical(path, error);
-    return error ? path : whole;
-  }
-
   std::optional<Path> Walk(std::string_view path, bool refresh) {
     std::string found = root_.native();
     for (const std::string_view name : SplitNames(path)) {
@@ -179,12 +121,7 @@ class HostFolder {
   }
 
   const Path root_;
-  const bool read_only_;
-  StoredFiles& files_;
-
-  std::mutex changes_mutex_;        // taken before the locks of the files
-  std::optional<Changes> changes_;  // since the last commit
-  std::set<Path> incomplete_files_;
+  const std::shared_ptr<SavedFolder> saves_;
 
   std::mutex mutex_;
   std::unordered_map<std::string, FolderNames> folders_;
@@ -208,42 +145,27 @@ class GameFile final : public ReadOnlyFile {
 class SavedFile final : public File {
  public:
   SavedFile(std::shared_ptr<Entry> entry, uint32_t access, std::shared_ptr<HostFolder> folder,
-            Path host_path, std::shared_ptr<StoredFile> file)
-      : File(std::move(entry), access),
-        folder_(std::move(folder)),
-        host_path_(std::move(host_path)),
-        file_(std::move(file)) {}
-  ~SavedFile() override {
-    Finish([this] { return folder_->files().Close(file_); });
-  }
+            std::shared_ptr<SavedFolder::OpenFile> file)
+      : File(std::move(entry), access), folder_(std::move(folder)), file_(std::move(file)) {}
 
   X_STATUS Read(void* buffer, uint32_t length, uint64_t offset, uint32_t* out_bytes_read) override {
-    return file_->Read(buffer, length, offset, out_bytes_read);
+    return folder_->saves()->Read(*file_, buffer, length, offset, out_bytes_read);
   }
   X_STATUS Write(const void* buffer, uint32_t length, uint64_t offset,
                  uint32_t* out_bytes_written) override {
     *out_bytes_written = 0;
     if (!WantsToWrite(access())) return X_STATUS_ACCESS_DENIED;
-    return folder_->Change(host_path_,
-                           [&] { return file_->Write(buffer, length, offset, out_bytes_written); });
+    return folder_->saves()->Write(*file_, buffer, length, offset, out_bytes_written);
   }
   X_STATUS SetLength(uint64_t length) override {
     if (!WantsToWrite(access())) return X_STATUS_ACCESS_DENIED;
-    return folder_->Change(host_path_, [&] { return file_->SetLength(length); });
+    return folder_->saves()->SetLength(*file_, length);
   }
-  X_STATUS Flush() override {
-    return Finish([this] { return file_->Commit(); });
-  }
+  X_STATUS Flush() override { return folder_->saves()->Flush(*file_); }
 
  private:
-  // A writer's wait for the disk is part of its save, and no pause in it.
-  X_STATUS Finish(const std::function<X_STATUS()>& finish) {
-    return WantsToWrite(access()) ? folder_->Change(host_path_, finish) : finish();
-  }
-
   const std::shared_ptr<HostFolder> folder_;
-  const Path host_path_;  // when it was opened
-  const std::shared_ptr<StoredFile> file_;
+  const std::shared_ptr<SavedFolder::OpenFile> file_;
 };
 
 class HostPathEntry final : public Entry {
@@ -257,8 +179,8 @@ class HostPathEntry final : public Entry {
 
   EntryInfo GetInfo() const override {
     HostFileInfo info;
-    LookAtContents([&](const Path& path) { GetHostFileInfo(path, &info); });
-    return InfoFrom(info, folder_->read_only());
+    GetHostFileInfo(host_path_, &info);
+    return InfoFrom(info, !folder_->saves());
   }
 
   bool IsDirectory() const override { return is_directory_; }
@@ -267,7 +189,7 @@ class HostPathEntry final : public Entry {
     std::error_code error;
     const auto space = ::std::filesystem::space(folder_->root(), error);
     if (error) return {};
-    return {space.capacity, folder_->read_only() ? 0 : space.available};
+    return {space.capacity, folder_->saves() ? space.available : 0};
   }
 
   std::vector<std::shared_ptr<Entry>> ListChildren() override {
@@ -276,7 +198,7 @@ class HostPathEntry final : public Entry {
     std::vector<std::pair<std::string, HostFileInfo>> files;  // with what they are sorted by
     for (HostFileInfo& info : ListHostFolder(host_path_)) {
       std::string folded = FoldName(info.name.native());
-      if (!StoredFiles::IsCopy(folded)) files.emplace_back(std::move(folded), std::move(info));
+      files.emplace_back(std::move(folded), std::move(info));
     }
     std::ranges::sort(files, {}, [](const auto& file) {
       return std::pair<std::string_view, std::string_view>(file.first, file.second.name.native());
@@ -295,12 +217,11 @@ class HostPathEntry final : public Entry {
       *out_file = std::make_unique<FolderFile>(shared_from_this(), access);
       return X_STATUS_SUCCESS;
     }
-    if (!folder_->read_only()) {
-      std::shared_ptr<StoredFile> file;
-      const X_STATUS status = folder_->files().Open(host_path_, &file);
-      if (XFailed(status)) return status;
-      *out_file = MakeSavedFile(access, std::move(file));
-      return X_STATUS_SUCCESS;
+    if (folder_->saves()) {
+      std::shared_ptr<SavedFolder::OpenFile> file;
+      const X_STATUS status = folder_->saves()->Open(host_path_, &file);
+      if (XSucceeded(status)) *out_file = MakeSavedFile(access, std::move(file));
+      return status;
     }
     if (WantsToWrite(access)) return X_STATUS_ACCESS_DENIED;
     auto handle = FileHandle::OpenExisting(host_path_, FileAccess::kGenericRead);
@@ -311,21 +232,16 @@ class HostPathEntry final : public Entry {
 
   std::unique_ptr<memory::MappedMemory> OpenMapped(memory::MappedMemory::Mode mode, uint64_t offset,
                                                    uint64_t length) override {
-    if (folder_->read_only() && mode != memory::MappedMemory::Mode::kRead) return nullptr;
-    std::unique_ptr<memory::MappedMemory> mapped;
-    LookAtContents(
-        [&](const Path& path) { mapped = memory::MappedMemory::Open(path, mode, offset, length); });
-    return mapped;
+    if (mode != memory::MappedMemory::Mode::kRead) return nullptr;
+    return memory::MappedMemory::Open(host_path_, mode, offset, length);
   }
 
   X_STATUS OpenEmptied(uint32_t access, std::unique_ptr<File>* out_file) override {
-    if (folder_->read_only()) return X_STATUS_ACCESS_DENIED;
-    std::shared_ptr<StoredFile> file;
-    X_STATUS status = folder_->files().Open(host_path_, &file);
-    if (XFailed(status)) return status;
-    *out_file = MakeSavedFile(access, file);
-    status = folder_->BeginAnew(host_path_, [&] { return file->SetLength(0); });
-    if (XFailed(status)) out_file->reset();
+    if (!folder_->saves()) return X_STATUS_ACCESS_DENIED;
+    std::shared_ptr<SavedFolder::OpenFile> file;
+    X_STATUS status = folder_->saves()->Open(host_path_, &file);
+    if (XSucceeded(status)) status = folder_->saves()->SetLength(*file, 0);
+    if (XSucceeded(status)) *out_file = MakeSavedFile(access, std::move(file));
     return status;
   }
 
@@ -353,8 +269,7 @@ class HostPathEntry final : public Entry {
       if (is_directory_ || info.kind == HostFileKind::kFolder) return X_STATUS_ACCESS_DENIED;
       host_path = *existing;
     }
-    status = folder_->Change(host_path_,
-                             [&] { return folder_->files().Move(host_path_, host_path, replace); });
+    status = folder_->saves()->Move(host_path_, host_path, replace);
     if (XFailed(status)) return status;
     host_path_ = std::move(host_path);
     SetPath(target_path);
@@ -362,24 +277,16 @@ class HostPathEntry final : public Entry {
   }
 
   X_STATUS Delete() override {
-    if (folder_->read_only() || path().empty()) return X_STATUS_ACCESS_DENIED;
-    return folder_->Change(host_path_, [&] { return folder_->files().Delete(host_path_); });
+    if (!folder_->saves() || path().empty()) return X_STATUS_ACCESS_DENIED;
+    return folder_->saves()->Delete(host_path_);
   }
 
-  std::unique_ptr<File> MakeSavedFile(uint32_t access, std::shared_ptr<StoredFile> file) {
-    return std::make_unique<SavedFile>(shared_from_this(), access, folder_, host_path_,
-                                       std::move(file));
+  std::unique_ptr<File> MakeSavedFile(uint32_t access,
+                                      std::shared_ptr<SavedFolder::OpenFile> file) {
+    return std::make_unique<SavedFile>(shared_from_this(), access, folder_, std::move(file));
   }
 
  private:
-  void LookAtContents(const std::function<void(const Path&)>& look) const {
-    if (folder_->read_only() || is_directory_) {
-      look(host_path_);
-    } else {
-      folder_->files().LookAtContents(host_path_, look);
-    }
-  }
-
   const std::shared_ptr<HostFolder> folder_;
   Path host_path_;
   const bool is_directory_;
@@ -387,28 +294,18 @@ class HostPathEntry final : public Entry {
 
 }  // namespace
 
-HostPathDevice::HostPathDevice(std::string_view mount_path, const Path& host_folder, bool read_only)
-    : Device(mount_path), folder_(std::make_shared<HostFolder>(host_folder, read_only)) {}
+HostPathDevice::HostPathDevice(std::string_view mount_path, const Path& host_folder)
+    : Device(mount_path), folder_(std::make_shared<HostFolder>(host_folder, nullptr)) {}
 
-HostPathDevice::~HostPathDevice() = default;
+HostPathDevice::HostPathDevice(std::string_view mount_path, std::shared_ptr<SavedFolder> saves)
+    : Device(mount_path), folder_(std::make_shared<HostFolder>(saves->root(), saves)) {}
 
 bool HostPathDevice::Initialize() {
   HostFileInfo info;
-  if (!GetHostFileInfo(folder_->root(), &info) || info.kind != HostFileKind::kFolder) {
-    ZUB_ERROR(Fs, "There is no folder {}", folder_->root().native());
-    return false;
-  }
-  if (!folder_->read_only()) folder_->files().Recover(folder_->root());
-  return true;
+  if (GetHostFileInfo(folder_->root(), &info) && info.kind == HostFileKind::kFolder) return true;
+  ZUB_ERROR(Fs, "There is no folder {}", folder_->root().native());
+  return false;
 }
-
-void HostPathDevice::SettleOpenFiles() { StoredFiles::Shared().Settle(); }
-
-bool HostPathDevice::Commit(When when, const std::function<void()>& with_whole_folder) {
-  return folder_->Commit(when, with_whole_folder);
-}
-
-bool HostPathDevice::IsBeingChanged() const { return folder_->IsBeingChanged(); }
 
 std::shared_ptr<Entry> HostPathDevice::ResolvePath(std::string_view path) {
   const auto host_path = folder_->Find(path);
@@ -422,11 +319,7 @@ X_STATUS HostPathDevice::CreateFolder(std::string_view path, std::unique_ptr<Fil
   Path host_path;
   X_STATUS status = folder_->FindNewPlace(path, &host_path);
   if (XFailed(status)) return status;
-  status = folder_->BeginAnew(host_path, [&] {
-    std::error_code error;
-    const bool is_new = ::std::filesystem::create_directory(host_path, error);
-    return is_new || error ? StatusFrom(error) : X_STATUS_OBJECT_NAME_COLLISION;
-  });
+  status = folder_->saves()->CreateFolder(host_path);
   if (XFailed(status)) return status;
   const auto entry =
       std::make_shared<HostPathEntry>(folder_, mount_path(), path, std::move(host_path), true);
@@ -438,8 +331,8 @@ X_STATUS HostPathDevice::CreateFile(std::string_view path, uint32_t access,
   Path host_path;
   X_STATUS status = folder_->FindNewPlace(path, &host_path);
   if (XFailed(status)) return status;
-  std::shared_ptr<StoredFile> file;
-  status = folder_->BeginAnew(host_path, [&] { return folder_->files().Create(host_path, &file); });
+  std::shared_ptr<SavedFolder::OpenFile> file;
+  status = folder_->saves()->Create(host_path, &file);
   if (XFailed(status)) return status;
   const auto entry =
       std::make_shared<HostPathEntry>(folder_, mount_path(), path, std::move(host_path), false);

@@ -46,6 +46,7 @@ constexpr uint32_t kNoWriteIndex = 0xBAADF00D;
 // More commands usually follow soon, so the worker yields for a while before it sleeps.
 constexpr uint32_t kIdleYields = 501;
 constexpr int64_t kIdleSleepMillis = 5;
+constexpr int64_t kUnsettledSleepMillis = 1;
 
 constexpr uint32_t kLargestRingSizeLog2 = 26;  // all of memory
 
@@ -123,6 +124,7 @@ void CommandProcessor::Pause() {
   if (!worker_ || paused_.exchange(true)) return;
   const std::shared_ptr<thread::Event> resting = thread::Event::CreateManualResetEvent(false);
   PostToWorker([this, resting] {
+    SettleQueries();
     resting->Set();
     thread::Wait(resume_event_.get(), false);
   });
@@ -214,10 +216,11 @@ void CommandProcessor::WaitForWork() {
   OnBeforeWait();
   for (uint64_t round = 0; worker_running_ && !has_jobs_ && !HasPackets(ring_.write_index);
        ++round) {
+    const bool is_settled = TrySettleQueries();
     if (round < kIdleYields) {
       thread::YieldThread();
     } else {
-      thread::Wait(work_event_.get(), true, kIdleSleepMillis);
+      thread::Wait(work_event_.get(), true, is_settled ? kIdleSleepMillis : kUnsettledSleepMillis);
     }
   }
   OnAfterWait();
@@ -263,8 +266,12 @@ bool CommandProcessor::WritePhysical(uint32_t address, const void* data, uint32_
   } else {
     std::memcpy(destination, data, size);
   }
-  memory_.ReportHostWrite(address & xenos::kPhysicalAddressMask, size);
+  ReportWrite(address & xenos::kPhysicalAddressMask, size);
   return true;
+}
+
+void CommandProcessor::ReportWrite(uint32_t physical_address, uint32_t size) {
+  memory_.ReportHostWrite(physical_address, size);
 }
 
 CommandProcessor::ReadbackResolveMode CommandProcessor::ParseReadbackResolveMode(bool legacy) {

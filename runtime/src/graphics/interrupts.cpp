@@ -3,6 +3,8 @@
 // No host display has a part in the blanks: they follow the guest's clock and its video mode.
 
 #include <algorithm>
+#include <chrono>
+#include <thread>
 
 #include "gpu_thread.h"
 #include "zub/core/clock.h"
@@ -21,15 +23,6 @@ constexpr int32_t kHighestPriority = 2;
 
 constexpr uint64_t kMillisecondMicros = 1000;
 constexpr uint64_t kLongestCallbackMillis = 1000;
-
-// Sleeps end late, so they stop short of the blank and the rest is spent yielding.
-void ApproachVblank(uint64_t remaining_micros) {
-  if (remaining_micros > 2 * kMillisecondMicros) {
-    thread::SleepMicros(remaining_micros - kMillisecondMicros);
-  } else {
-    thread::YieldThread();
-  }
-}
 
 }  // namespace
 
@@ -102,10 +95,9 @@ void GraphicsSystem::RunVblankLoop() {
       // Blanks that were missed are dropped, not made up for in a burst.
       last = vsync && elapsed >= 2 * interval ? now : last + interval;
       OnVblank();
-    } else if (vsync) {
-      ApproachVblank((interval - elapsed) * 1'000'000 / ticks_per_second);
     } else {
-      thread::SleepMicros(kMillisecondMicros);
+      const uint64_t remaining_micros = (interval - elapsed) * 1'000'000 / ticks_per_second + 1;
+      std::this_thread::sleep_for(std::chrono::microseconds(remaining_micros));
     }
   }
 }

@@ -96,7 +96,9 @@ constinit const std::array<CommandProcessor::Operation, pm4::kOpcodeCount>
 bool CommandProcessor::ExecutePacket(uint32_t guest_address, uint32_t word_count) {
   if (const std::optional<pm4::Payload> words = PhysicalWords(guest_address, word_count)) {
     PacketReader reader(guest_address & xenos::kPhysicalAddressMask, *words);
-    if (ExecutePackets(reader)) return true;
+    const bool executed = ExecutePackets(reader);
+    SettleQueries();
+    if (executed) return true;
   }
   ZUB_ERROR(Gpu, "**** ExecutePacket: Failed to execute packet.");
   return false;

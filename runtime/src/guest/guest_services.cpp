@@ -10,6 +10,7 @@
 #include "zub/core/global_mutex.h"
 #include "zub/core/log.h"
 #include "zub/core/log_limits.h"
+#include "zub/core/threading.h"
 #include "zub/guest/function_dispatcher.h"
 #include "zub/guest/guest_thread_state.h"
 #include "zub/guest/host_services.h"
@@ -85,7 +86,7 @@ void ppc_trap(PPCContext& ctx, uint8_t* base, uint16_t type) {
 }
 
 uint64_t ReadGuestMsr() {
-  std::atomic_thread_fence(std::memory_order_seq_cst);
+  thread::MemoryFence();
   GlobalMutex().lock();
   const bool enabled = interrupt_disable_depth == 0;
   GlobalMutex().unlock();
@@ -93,14 +94,14 @@ uint64_t ReadGuestMsr() {
 }
 
 void DisableGuestInterrupts(PPCContext& ctx) {
-  std::atomic_thread_fence(std::memory_order_seq_cst);
+  thread::MemoryFence();
   SetMsr(ctx, ctx.r13.u32);
   GlobalMutex().lock();
   ++interrupt_disable_depth;
 }
 
 void RestoreGuestInterrupts(PPCContext& ctx, uint64_t saved_msr) {
-  std::atomic_thread_fence(std::memory_order_seq_cst);
+  thread::MemoryFence();
   SetMsr(ctx, static_cast<uint32_t>(saved_msr));
   --interrupt_disable_depth;
   GlobalMutex().unlock();

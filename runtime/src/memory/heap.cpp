@@ -89,12 +89,14 @@ void BaseHeap::FreeAllRegions() {
 
 bool BaseHeap::Alloc(uint32_t size, uint32_t alignment, uint32_t allocation_type, uint32_t protect,
                      bool top_down, uint32_t* out_address) {
-  uint32_t high_address = heap_end();
+  uint64_t high_address = heap_end();
   if (heap_type_ == HeapType::kVirtual) {
+    // The title also gets the first page of the kernel's share, when it lies on its alignment.
     high_address -= page_size_ == 0x10000 ? kKernelShareOfLargePages : kKernelShare;
+    high_address = RoundUp(high_address, RoundToPages(alignment)) + page_size_ - 1;
   }
-  return AllocRange(heap_base_, high_address, size, alignment, allocation_type, protect, top_down,
-                    out_address);
+  return AllocRange(heap_base_, static_cast<uint32_t>(std::min<uint64_t>(high_address, heap_end())),
+                    size, alignment, allocation_type, protect, top_down, out_address);
 }
 
 bool BaseHeap::AllocForKernel(uint32_t size, uint32_t alignment, uint32_t allocation_type,
@@ -116,20 +118,19 @@ BaseHeap::Outcome BaseHeap::TakeRange(uint32_t low_address, uint32_t high_addres
                                       uint64_t alignment, uint32_t allocation_type,
                                       uint32_t protect, bool top_down, uint32_t* out_address) {
   *out_address = 0;
-  // Both bounds go up to the alignment, so the block that begins at the upper one can be taken.
   const uint64_t low = std::max<uint64_t>(heap_base_, RoundUp(low_address, alignment));
-  const uint64_t high = std::min<uint64_t>(heap_end(), RoundUp(high_address, alignment));
-  if (high < low) return {"BaseHeap::Alloc invalid requested range"};
+  const uint64_t end = uint64_t{std::min(heap_end(), high_address)} + 1;
+  if (end <= low) return {"BaseHeap::Alloc invalid requested range"};
   const uint32_t low_page = PageOf(static_cast<uint32_t>(low));
-  const uint32_t high_page = PageOf(static_cast<uint32_t>(high));
+  const auto end_page = static_cast<uint32_t>((end - heap_base_) >> page_size_shift_);
   const uint64_t count = size >> page_size_shift_;
-  if (count > high_page - low_page + 1) {
+  if (low_page + count > end_page) {
     return {"BaseHeap::Alloc page count too big for requested range"};
   }
 
   std::lock_guard lock(heap_mutex_);
   const std::optional<uint32_t> page =
-      FindFreePages(low_page, high_page, static_cast<uint32_t>(count),
+      FindFreePages(low_page, end_page, static_cast<uint32_t>(count),
                     static_cast<uint32_t>(alignment >> page_size_shift_), top_down);
   if (!page) return {"BaseHeap::Alloc failed to find contiguous range"};
   if (!AllocateOnHost(*page, count, allocation_type, protect)) {
@@ -143,10 +144,10 @@ BaseHeap::Outcome BaseHeap::TakeRange(uint32_t low_address, uint32_t high_addres
   return {};
 }
 
-std::optional<uint32_t> BaseHeap::FindFreePages(uint32_t low_page, uint32_t high_page,
+std::optional<uint32_t> BaseHeap::FindFreePages(uint32_t low_page, uint32_t end_page,
                                                 uint32_t count, uint32_t alignment,
                                                 bool top_down) const {
-  const uint32_t last_start = high_page - count + 1;
+  const uint32_t last_start = end_page - count;
   uint32_t start = top_down ? last_start / alignment * alignment : low_page;
   while (start >= low_page && start <= last_start) {
     uint32_t page = start;

@@ -6,7 +6,6 @@
 #include "platform/error.h"
 #include "system_link/bridge.h"
 #include "system_link/info_packets.h"
-#include "system_link/session_cache.h"
 #include "system_link/settings.h"
 #include "system_link/upnp.h"
 #include "zub/core/log.h"
@@ -188,7 +187,9 @@ int32_t XSocket::Send(std::span<const uint8_t> data, uint32_t flags) {
 int32_t XSocket::SendTo(std::span<const uint8_t> data, uint32_t flags,
                         const SocketAddress& destination) {
   if (!is_udp()) return host_socket_->Send(data, flags, &destination);
-  if (auto advert = ParseInfoResponse(data)) PublishAdvert(OwnerKernelState(), std::move(*advert));
+  if (const auto advert = ParseInfoResponse(data)) {
+    XLiveWebClient::Get().UpdateAdvertisedSessionInfo(OwnerKernelState(), *advert);
+  }
   const SocketAddress native = RewriteUnicast(OwnerKernelState(), destination);
   const int32_t result = host_socket_->Send(data, flags, &native);
   const KeptError error;
@@ -231,16 +232,16 @@ void XSocket::QueueReceivedPacket(const SocketAddress& source, std::span<const u
   const std::lock_guard lock(queue_mutex_);
   if (receive_queue_.size() == kMostQueuedPackets) receive_queue_.pop_front();
   receive_queue_.push_back({source, {payload.begin(), payload.end()}});
-  has_queued_packets_ = true;
+  host_socket_->SetReadable(true);
 }
 
 std::optional<XSocket::QueuedPacket> XSocket::TakeQueuedPacket() {
-  if (!has_queued_packets_) return std::nullopt;
+  if (!HasQueuedPackets()) return std::nullopt;
   const std::lock_guard lock(queue_mutex_);
   if (receive_queue_.empty()) return std::nullopt;
   QueuedPacket packet = std::move(receive_queue_.front());
   receive_queue_.pop_front();
-  has_queued_packets_ = !receive_queue_.empty();
+  host_socket_->SetReadable(!receive_queue_.empty());
   return packet;
 }
 

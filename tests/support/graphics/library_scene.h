@@ -117,6 +117,8 @@ class LibraryScene {
   }
 
   LibraryScene() {
+    d3d9::registered_shader_cache = {cache.compressed, cache.decompressed_size, cache.index,
+                                     cache.remaps};
     memory.Initialize();
     device = Make<d3d9::GuestDevice>();
     device->color_masks = 0xF;
@@ -135,8 +137,6 @@ class LibraryScene {
 
   // Flags and the cache may be changed until then.
   bool Start() {
-    d3d9::registered_shader_cache = {cache.compressed, cache.decompressed_size, cache.index,
-                                     cache.remaps};
     if (!renderer.Initialize(&window)) return false;
     renderer.SetRenderTarget(0, target.address);
     Clear({});

@@ -86,7 +86,12 @@ Answer OfSession(Store& store, const Call& call) {
   return found != store.sessions.end() ? kAnswer(found->second, call) : Answer{404};
 }
 
-Answer WhoAmI(Store&, const Call& call) { return {200, Json{{"address", call.sender}}.dump()}; }
+Answer WhoAmI(Store&, const Call& call) {
+  // How a socket of both families names an IPv4 address.
+  constexpr std::string_view kMapped = "::ffff:";
+  const bool is_mapped = call.sender.starts_with(kMapped);
+  return {200, Json{{"address", call.sender.substr(is_mapped ? kMapped.size() : 0)}}.dump()};
+}
 
 Answer Register(Store& store, const Call& call) {
   store.players[call.body["hostAddress"]] = call.body;
@@ -251,8 +256,8 @@ class NetplayService::Server {
     http_->set_keep_alive_max_count(1000).set_keep_alive_timeout(1).set_tcp_nodelay(true);
     const int port = http_->bind_to_any_port(address);
     EXPECT_GT(port, 0);
-    url = (transport == Transport::kPlain ? "http://" : "https://") + address + ":" +
-          std::to_string(port) + "/";
+    url = (transport == Transport::kPlain ? "http://" : "https://") +
+          (address == "::" ? "localhost" : address) + ":" + std::to_string(port) + "/";
     thread_ = std::thread([this] { http_->listen_after_bind(); });
     while (port > 0 && !http_->is_running()) std::this_thread::sleep_for(1ms);
   }

@@ -18,6 +18,7 @@ class NetplayService {
   static constexpr int kFlood = -2;    // a body without end
   static constexpr int kTrickle = -3;  // the same, byte by byte
 
+  // At "::" it is reached as "localhost", by IPv6 and by IPv4.
   explicit NetplayService(const std::string& address = "127.0.0.1",
                           Transport transport = Transport::kPlain);
   ~NetplayService();

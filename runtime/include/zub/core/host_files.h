@@ -28,11 +28,23 @@ bool Seek(FILE* file, int64_t offset, int origin);
 int64_t Tell(FILE* file);
 bool TruncateStdioFile(FILE* file, int64_t length);
 
+// While it lives, others who want one for the same file wait, in other processes too. The file's
+// position is lost.
+class StdioFileLock {
+ public:
+  explicit StdioFileLock(FILE* file);
+  ~StdioFileLock();
+  StdioFileLock(const StdioFileLock&) = delete;
+
+ private:
+  FILE* const file_;
+};
+
 // The file's bytes, as far as they lie below the limit.
 std::optional<std::string> ReadFileStart(const ::std::filesystem::path& path, uint64_t limit);
 
 // Has the names in the folder reach the disk.
-void FlushFolder(const ::std::filesystem::path& folder);
+bool FlushFolder(const ::std::filesystem::path& folder);
 
 // Whether there is a file that this user may not or does not want to write.
 bool IsWriteProtected(const ::std::filesystem::path& path);
@@ -82,6 +94,8 @@ class FileHandle {
                      uint64_t* out_written) = 0;
   virtual bool SetLength(uint64_t length) = 0;
   virtual bool Flush() = 0;
+  // Until the handle goes. False when another handle, maybe of another process, has the lock.
+  virtual bool Lock() = 0;
 
   const ::std::filesystem::path& path() const { return path_; }
 

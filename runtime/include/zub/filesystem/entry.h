@@ -66,7 +66,7 @@ class Entry : public std::enable_shared_from_this<Entry> {
 
   // What changes the device fails with ACCESS_DENIED where the guest may only read.
 
-  // Opens the file as an empty one. Its old contents stay until the new ones are complete.
+  // Opens the file as an empty one.
   virtual X_STATUS OpenEmptied(uint32_t access, std::unique_ptr<File>* out_file);
   // A single name renames the file in its folder. Else the path is one of the device, with or
   // without the mount path; its folder has to exist. Only a file that nobody has open is replaced.
@@ -107,7 +107,8 @@ class File {
   virtual X_STATUS Write(const void* buffer, uint32_t length, uint64_t offset,
                          uint32_t* out_bytes_written) = 0;
   virtual X_STATUS SetLength(uint64_t length) = 0;
-  // What was written survives a crash from then on.
+  // DISK_FULL while something is missing of what was written. That survives a crash from the next
+  // commit of its folder on.
   virtual X_STATUS Flush() = 0;
 
  private:

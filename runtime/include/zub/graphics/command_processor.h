@@ -153,7 +153,15 @@ class CommandProcessor {
 
   // The begin or end of an occlusion query; the payload has a word at least. Makes the counts up.
   virtual bool ExecutePacketType3_EVENT_WRITE_ZPD(pm4::Payload payload);
+  // Back ends may answer queries later, but not after the guest has been told anything else: called
+  // before packets write to its memory, read from there or interrupt it.
+  virtual void SettleQueries() {}
+  // While there are no packets, a guest may wait for its answer alone. Does not wait, since more
+  // can come; false when some answers are missing.
+  virtual bool TrySettleQueries() { return true; }
   virtual void RecordTraceInitialState();
+  // Tells whoever keeps a copy of guest memory that a packet has written there.
+  virtual void ReportWrite(uint32_t physical_address, uint32_t size);
 
   // For the back end.
 

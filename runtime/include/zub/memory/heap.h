@@ -75,6 +75,7 @@ class BaseHeap {
                      bool top_down, uint32_t* out_address);
   virtual bool AllocFixed(uint32_t address, uint32_t size, uint32_t alignment,
                           uint32_t allocation_type, uint32_t protect);
+  // The block lies between the two addresses, the last of which belongs to the range.
   virtual bool AllocRange(uint32_t low_address, uint32_t high_address, uint32_t size,
                           uint32_t alignment, uint32_t allocation_type, uint32_t protect,
                           bool top_down, uint32_t* out_address);
@@ -150,7 +151,7 @@ class BaseHeap {
   Outcome ProtectPages(uint32_t address, uint32_t size, uint32_t protect,
                        uint32_t* out_old_protect);
 
-  std::optional<uint32_t> FindFreePages(uint32_t low_page, uint32_t high_page, uint32_t count,
+  std::optional<uint32_t> FindFreePages(uint32_t low_page, uint32_t end_page, uint32_t count,
                                         uint32_t alignment, bool top_down) const;
   bool AllocateOnHost(uint32_t first_page, uint32_t count, uint32_t allocation_type,
                       uint32_t protect);

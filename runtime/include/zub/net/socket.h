@@ -56,7 +56,7 @@ class XSocket : public XObject {
 
   // Datagrams that no peer has sent. Of too many the oldest go.
   void QueueReceivedPacket(const SocketAddress& source, std::span<const uint8_t> payload);
-  bool HasQueuedPackets() const { return has_queued_packets_; }
+  bool HasQueuedPackets() const { return host_socket_->is_readable(); }
 
  protected:
   ~XSocket() override;
@@ -94,7 +94,6 @@ class XSocket : public XObject {
 
   std::mutex queue_mutex_;
   std::deque<QueuedPacket> receive_queue_;
-  std::atomic<bool> has_queued_packets_{false};
 };
 
 }  // namespace zub::system

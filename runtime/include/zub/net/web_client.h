@@ -9,6 +9,7 @@
 
 #include <array>
 #include <cstdint>
+#include <functional>
 #include <optional>
 #include <span>
 #include <string>
@@ -115,15 +116,20 @@ class XLiveWebClient {
   XLiveWebStatus GetStatus(KernelState* kernel_state, bool force);
   void LogStatus(KernelState* kernel_state, bool force);
 
-  // These two never wait, so that datagrams can ask. The address is 0 until the service has told
-  // it.
+  // These never wait, so that datagrams can ask. The address is 0 until the service has told it.
   uint32_t KnownPublicAddress() const;
   bool IsInSession() const;
+  bool IsCreatedSession(uint64_t session_id);
+
+  // For what no guest may wait for: the client's own thread runs these jobs, in order. False when
+  // this one will never run.
+  bool RunInBackground(std::function<void()> job);
+  // For good. What still waits is dropped.
+  void StopBackground();
 
   // Hosting.
   bool CreateSession(KernelState* kernel_state, const XSession& session);
   bool ModifySession(KernelState* kernel_state, const XSession& session);
-  bool IsCreatedSession(uint64_t session_id);
 
   // Finding. Sessions come with their properties.
   std::vector<XLiveWebSession> SearchSessions(KernelState* kernel_state, uint32_t search_index,
@@ -144,8 +150,8 @@ class XLiveWebClient {
   bool PostQos(KernelState* kernel_state, uint64_t session_id, std::span<const uint8_t> data);
   std::optional<std::vector<uint8_t>> GetQos(KernelState* kernel_state, uint64_t session_id);
 
-  // What is posted with the sessions of this process, now and later. A value of fixed size is read
-  // whole, whatever `size` says.
+  // What is posted with the sessions of this process, in the background, now and later. None of
+  // these waits. A value of fixed size is read whole, whatever `size` says.
   void SetUserContext(KernelState* kernel_state, uint32_t context_id, uint32_t value);
   void SetUserProperty(KernelState* kernel_state, uint32_t property_id, const uint8_t* value,
                        uint32_t size);

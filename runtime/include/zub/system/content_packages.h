@@ -5,8 +5,7 @@
 //   <content root>/<XUID>/<title>/Headers/<type>/<name>.header
 //
 // A save counts once the title closes or flushes the package, or has left it alone for some
-// seconds. Until then the package has a backup, which comes back after a crash or when the disk has
-// run full.
+// seconds. What it was before comes back otherwise (zub/filesystem/saved_folder.h).
 //
 // An XUID argument is the caller's. A name that could lead out of its folder names no package.
 #pragma once
@@ -24,6 +23,7 @@
 
 #include "zub/core/endian.h"
 #include "zub/core/status.h"
+#include "zub/filesystem/saved_folder.h"
 
 namespace zub::system {
 class KernelState;
@@ -87,8 +87,7 @@ class ContentPackageStore {
   X_RESULT FlushPackage(std::string_view root_name);
   X_RESULT ClosePackage(std::string_view root_name);
   X_RESULT ClosePackageFor(const XCONTENT_RECORD& record);
-  // For a title that ends by itself: it is done with saving, however lately it wrote.
-  void FlushOpenPackages();
+  void FlushOpenPackages(filesystem::SavedFolder::When when);
   // Closes all for a title that has been cut off. A save that it was in the middle of does not
   // count.
   void SettleOpenPackages();
@@ -112,21 +111,21 @@ class ContentPackageStore {
 
   uint32_t EffectiveTitle(uint32_t title_id) const;
   std::optional<PackagePlace> PlaceOf(uint64_t xuid, const XCONTENT_RECORD& record) const;
-  static X_RESULT WriteHeader(const PackagePlace& place, XCONTENT_RECORD record);
 
   bool IsRootNameTaken(std::string_view root_name) const;
   OpenPackages::iterator FindRootLocked(std::string_view root_name);
   OpenPackages::iterator FindOpenPackageLocked(const XCONTENT_RECORD& record);
+  std::shared_ptr<filesystem::SavedFolder> SavesOfLocked(const PackagePlace& place);
   X_RESULT MakePackageLocked(std::string_view root_name, const PackagePlace& place,
                              const XCONTENT_RECORD& record);
-  void AddLocked(std::unique_ptr<MountedPackage> package);
+  void MountLocked(std::string_view root_name, const PackagePlace& place,
+                   std::shared_ptr<filesystem::SavedFolder> saves);
   X_RESULT CloseLocked(OpenPackages::iterator package);
-  void FlushBetweenSaves(std::stop_token stop);
 
   KernelState* const kernel_state_;
   const std::filesystem::path content_root_;
   // Held over whole changes, which wait for the disk. Taken before GlobalMutex.
-  std::mutex mutex_;
+  std::timed_mutex mutex_;
   OpenPackages open_packages_;
   std::jthread flusher_;  // from the first package on
 };

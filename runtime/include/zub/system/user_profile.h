@@ -45,7 +45,7 @@ class UserProfile {
   using BinarySetting = std::vector<uint8_t>;
   using Setting = std::variant<NotSet, Int32Setting, FloatSetting, UnicodeSetting, BinarySetting>;
 
-  explicit UserProfile(KernelState* kernel_state);
+  UserProfile(KernelState* kernel_state, const std::filesystem::path& content_root);
 
   uint64_t xuid() const { return xuid_; }
   const std::string& gamertag() const { return gamertag_; }  // 1 to 15 bytes

@@ -46,6 +46,7 @@ constexpr Counter CounterOf(Opcode opcode) {
     case Opcode::kINe:
     case Opcode::kILt:
     case Opcode::kIShl:
+    case Opcode::kIBfe:
       return &DxbcStatistics::int_instructions;
     case Opcode::kUMul:
     case Opcode::kUMad:
@@ -60,7 +61,6 @@ constexpr Counter CounterOf(Opcode opcode) {
     case Opcode::kXor:
     case Opcode::kNot:
     case Opcode::kUBfe:
-    case Opcode::kIBfe:
     case Opcode::kBfi:
     case Opcode::kBfRev:
     case Opcode::kFirstBitHi:

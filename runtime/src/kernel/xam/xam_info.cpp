@@ -36,15 +36,23 @@ XamModule& Library() {
   return static_cast<XamModule&>(*KernelState::Shared()->FindKernelModule("xam.xex"));
 }
 
+// Titles name more room than they have: what the text needs is enough.
+void WriteGuestText(uint32_t buffer, uint32_t length, std::string_view text) {
+  const std::u16string units = ToWideUnits(text);
+  WriteWideText(GuestArray<be_u16>(buffer, std::min<size_t>(length, units.size() + 1)), units);
+}
+
 // `format` takes month, day, year, hour and minute. A time that there is not gives the empty text.
-void FormatLocalTime(std::string_view format, uint64_t time, std::span<be_u16> buffer) {
-  std::ranges::fill(buffer, 0);
+void FormatLocalTime(std::string_view format, uint64_t time, uint32_t buffer, uint32_t length) {
+  std::ranges::fill(GuestArray<be_u16>(buffer, length), 0);
   const FILETIME file_time = {LowHalf(time), HighHalf(time)};
-  SYSTEMTIME universal, local;
-  if (!FileTimeToSystemTime(&file_time, &universal)) return;
-  if (!SystemTimeToTzSpecificLocalTime(nullptr, &universal, &local)) return;
-  WriteWideText(buffer, ToWideUnits(fmt::format(fmt::runtime(format), local.wMonth, local.wDay,
-                                                local.wYear, local.wHour, local.wMinute)));
+  SYSTEMTIME universal, local = {};
+  const bool is_time = FileTimeToSystemTime(&file_time, &universal) &&
+                       SystemTimeToTzSpecificLocalTime(nullptr, &universal, &local);
+  WriteGuestText(buffer, length,
+                 is_time ? fmt::format(fmt::runtime(format), local.wMonth, local.wDay, local.wYear,
+                                       local.wHour, local.wMinute)
+                         : "");
 }
 
 // A resource lies in a section of a module, or without one in a file beside the title.
@@ -59,7 +67,7 @@ X_RESULT keXamBuildResourceLocator(uint32_t module, std::string_view container,
   const std::string locator = module
                                   ? fmt::format("section://{:X},{}#{}", module, container, resource)
                                   : fmt::format("file://media:/{}.xzp#{}", container, resource);
-  WriteWideText(GuestArray<be_u16>(buffer, length), ToWideUnits(locator));
+  WriteGuestText(buffer, length, locator);
   return X_ERROR_SUCCESS;
 }
 
@@ -125,12 +133,12 @@ ZUB_EXPORT(XamFree);
 // Texts
 
 void XamFormatDateString_entry(uint32_t, uint64_t time, uint32_t buffer, uint32_t length) {
-  FormatLocalTime("{0:02d}/{1:02d}/{2}", time, GuestArray<be_u16>(buffer, length));
+  FormatLocalTime("{0:02d}/{1:02d}/{2}", time, buffer, length);
 }
 ZUB_EXPORT(XamFormatDateString);
 
 void XamFormatTimeString_entry(uint32_t, uint64_t time, uint32_t buffer, uint32_t length) {
-  FormatLocalTime("{3:02d}:{4:02d}", time, GuestArray<be_u16>(buffer, length));
+  FormatLocalTime("{3:02d}:{4:02d}", time, buffer, length);
 }
 ZUB_EXPORT(XamFormatTimeString);
 

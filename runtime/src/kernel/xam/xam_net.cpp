@@ -8,6 +8,7 @@
 #include <algorithm>
 #include <array>
 #include <atomic>
+#include <chrono>
 #include <cstdint>
 #include <mutex>
 #include <optional>
@@ -107,6 +108,44 @@ std::optional<Peer> ResolveXnAddrThroughWebPlayer(uint32_t address) {
       player->session_id ? player->session_id : CurrentSystemLinkSessionId()};
 }
 
+// Who is behind an address that the title has not got from here, the web service may know. It is
+// asked in the background, for the next time that the title wants to know: a stranger's datagrams
+// must not hold a frame up. So of many strangers only a few are looked up at a time, and each of
+// them once in some seconds.
+class StrangerLookups {
+ public:
+  // The title knows the peer under `address`, and the service under `public_address`.
+  void Begin(uint32_t address, uint32_t public_address) {
+    constexpr size_t kMostAtATime = 16;
+    constexpr auto kPause = std::chrono::seconds(10);
+    const Clock::time_point now = Clock::now();
+    {
+      const std::lock_guard lock(mutex_);
+      std::erase_if(begun_, [&](const auto& each) { return now - each.second >= kPause; });
+      if (begun_.size() == kMostAtATime || !begun_.emplace(address, now).second) return;
+    }
+    XLiveWebClient::Get().RunInBackground([address, public_address] {
+      const std::optional<Peer> peer = ResolveXnAddrThroughWebPlayer(public_address);
+      if (!peer) return;
+      xn_addr_cache.Store(address, *peer);
+      if (address == kLoopbackAddress) {
+        ZUB_INFO(Krnl, "XNetInAddrToXnAddr resolved loopback through XLive web player");
+      } else {
+        ZUB_INFO(Krnl, "XNetInAddrToXnAddr resolved remote {:08X} through XLive web player",
+                 address);
+      }
+    });
+  }
+
+ private:
+  using Clock = std::chrono::steady_clock;
+
+  std::mutex mutex_;
+  std::unordered_map<uint32_t, Clock::time_point> begun_;
+};
+
+StrangerLookups stranger_lookups;
+
 Peer PeerAt(uint32_t address) {
   if (const std::optional<Peer> peer = xn_addr_cache.Find(address)) {
     ZUB_INFO(Krnl, "XNetInAddrToXnAddr resolved {:08X} from cache", address);
@@ -114,27 +153,20 @@ Peer PeerAt(uint32_t address) {
   }
   const Peer self{TitleXnAddrAt(system::LocalIPv4Address()), CurrentSystemLinkSessionId()};
   if (address == kLoopbackAddress) {
-    const auto status = XLiveWebClient::Get().GetStatus(KernelState::Shared(), false);
-    const std::optional<Peer> peer =
-        ResolveXnAddrThroughWebPlayer(system::ParseDottedIpv4(status.public_address).value_or(0));
-    if (!peer) return self;
-    xn_addr_cache.Store(address, *peer);
-    ZUB_INFO(Krnl, "XNetInAddrToXnAddr resolved loopback through XLive web player");
-    return *peer;
+    const uint32_t public_address = XLiveWebClient::Get().KnownPublicAddress();
+    if (public_address) stranger_lookups.Begin(address, public_address);
+    return self;
   }
   if (address == kBroadcastAddress || address == system::LocalIPv4Address()) return self;
-
-  const std::optional<Peer> peer = ResolveXnAddrThroughWebPlayer(address);
-  if (!peer) return {TitleXnAddrAt(address), self.session_id};
-  xn_addr_cache.Store(address, *peer);
-  ZUB_INFO(Krnl, "XNetInAddrToXnAddr resolved remote {:08X} through XLive web player", address);
-  return *peer;
+  stranger_lookups.Begin(address, address);
+  return {TitleXnAddrAt(address), self.session_id};
 }
 
 uint32_t AddressOf(const XnAddr& peer) {
   const uint32_t address =
       peer.effective_address() ? peer.effective_address() : system::LocalIPv4Address();
-  if (peer.mac == LocalEnetAddress()) {
+  // A stranger's record has this console's hardware address too, until the service knows better.
+  if (peer.mac == LocalEnetAddress() && address == system::LocalIPv4Address()) {
     ZUB_INFO(Krnl, "XNetXnAddrToInAddr resolved local MAC to loopback port={}", peer.port.value());
     return kLoopbackAddress;
   }

@@ -85,15 +85,29 @@ std::mutex qos_mutex;
 std::unordered_map<uint64_t, std::vector<uint8_t>> listen_data;   // by session id
 std::unordered_map<uint32_t, std::vector<uint32_t>> data_blocks;  // by their XnQos
 
+std::optional<std::vector<uint8_t>> OwnQosData(uint64_t session_id) {
+  const std::lock_guard lock(qos_mutex);
+  const auto own = listen_data.find(session_id);
+  return own != listen_data.end() ? std::optional(own->second) : std::nullopt;
+}
+
+// Strangers' data must not fill the title's memory, of however many hosts it asks.
 std::vector<uint8_t> QosDataOf(uint64_t session_id) {
-  {
-    const std::lock_guard lock(qos_mutex);
-    const auto own = listen_data.find(session_id);
-    if (own != listen_data.end()) return own->second;
-  }
-  return XLiveWebClient::Get()
-      .GetQos(KernelState::Shared(), session_id)
-      .value_or(std::vector<uint8_t>());
+  constexpr size_t kMostForeignData = 1 << 20;
+  if (auto own = OwnQosData(session_id)) return *own;
+  auto data = XLiveWebClient::Get().GetQos(KernelState::Shared(), session_id);
+  if (!data) return {};
+  data->resize(std::min(data->size(), kMostForeignData));
+  return *data;
+}
+
+// While the service is slow, the newest data stands for all before it.
+void PublishQosData(uint64_t session_id) {
+  XLiveWebClient::Get().RunInBackground([session_id] {
+    if (const auto data = OwnQosData(session_id)) {
+      XLiveWebClient::Get().PostQos(KernelState::Shared(), session_id, *data);
+    }
+  });
 }
 
 // Without guest memory for it, the data is left out.
@@ -151,7 +165,7 @@ uint32_t NetDll_XNetQosListen_entry(uint32_t, MappedPtr<XnKid> id, MappedPtr<uin
     if (flags & kQosListenSetData) entry = data;
     if (flags & kQosListenRelease) listen_data.erase(session_id);
   }
-  if (!data.empty()) XLiveWebClient::Get().PostQos(KernelState::Shared(), session_id, data);
+  if (!data.empty()) PublishQosData(session_id);
   return 0;
 }
 ZUB_EXPORT(NetDll_XNetQosListen);

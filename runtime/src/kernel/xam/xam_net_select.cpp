@@ -1,4 +1,4 @@
-// Waiting for sockets. One with answers that the bridge has queued is readable at once.
+// Waiting for sockets. One with answers that the bridge has queued is readable at once, and alone.
 
 #include <algorithm>
 #include <array>
@@ -120,8 +120,6 @@ int32_t NetDll_select_entry(uint32_t, int32_t, MappedPtr<GuestFdSet> readable,
   Selection selection(readable, writable, failed);
   if (selection.FindQueuedPackets()) return selection.Report();
   if (!selection.Wait(HostTimeout(timeout))) return SocketError(GetLastError());
-  // The bridge may have answered a probe meanwhile.
-  selection.FindQueuedPackets();
   return selection.Report();
 }
 ZUB_EXPORT(NetDll_select);

@@ -268,12 +268,6 @@ uint32_t MmAllocatePhysicalMemoryEx_entry(uint32_t flags, uint32_t size, uint32_
   };
   size = RoundUp(std::max(size, 1u), page_size);
   alignment = RoundUp(std::max(alignment, 1u), page_size);
-  // The heap rounds its upper bound up to the alignment, and takes the page there too. So it is
-  // given the last page of the highest block that the guest allows.
-  if (highest < physical_base + heap->heap_size() - 1) {
-    if (highest + 1 < size) return 0;
-    highest = (highest + 1 - size) / alignment * alignment + size - kSmallPage;
-  }
   uint32_t address;
   if (!heap->AllocRange(to_heap(lowest), to_heap(highest), size, alignment,
                         memory::kMemoryAllocationReserveCommit, ToHeapProtect(protect), true,

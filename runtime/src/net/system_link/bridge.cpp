@@ -116,7 +116,10 @@ void FanOut(XSocket& socket, const Datagram& datagram, const SessionList& sessio
                    FormatIpv4(host->address), host->port);
   }
   if (count) {
-    ZUB_INFO(Sys, "XLive web bridged System Link broadcast to {} host(s)", count);
+    static LogCounter<64, 256> broadcasts;
+    if (broadcasts.Next()) {
+      ZUB_INFO(Sys, "XLive web bridged System Link broadcast to {} host(s)", count);
+    }
   } else if (!sessions.empty()) {
     ZUB_PACKET_LOG("XLive web bridge had {} session(s), but no eligible remote host for {} bytes",
                    sessions.size(), datagram.data.size());

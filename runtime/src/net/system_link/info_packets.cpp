@@ -7,6 +7,7 @@
 #include <string>
 #include <string_view>
 
+#include "web/user_data.h"
 #include "zub/core/text.h"
 
 namespace zub::system {
@@ -49,12 +50,11 @@ std::string_view LookupInfoValue(const InfoValues& values, std::string_view key)
   return found != values.end() ? found->second : "";
 }
 
-// Strangers have written it: it must not bring keys of its own.
+// It must not bring keys of its own.
 std::string InfoText(const std::string& text, std::string fallback) {
   if (text.empty()) return fallback;
-  std::string safe = text.substr(0, kLongestText);
-  std::ranges::replace_if(
-      safe, [](uint8_t byte) { return byte == '\\' || byte < ' ' || byte == 0x7F; }, '?');
+  std::string safe = web::Printable(text.substr(0, kLongestText));
+  std::ranges::replace(safe, '\\', '?');
   return safe;
 }
 

@@ -1,14 +1,12 @@
 #include "session_cache.h"
 
 #include <chrono>
-#include <deque>
-#include <map>
 #include <mutex>
 #include <utility>
 
 #include "platform/guest_code.h"
 #include "settings.h"
-#include "worker.h"
+#include "zub/core/threading.h"
 #include "zub/net/system_link.h"
 
 namespace zub::system {
@@ -16,18 +14,11 @@ namespace {
 
 using Clock = std::chrono::steady_clock;
 
-constexpr size_t kMostWaitingActions = 64;
-
 struct BroadcastBridgeCache {
   std::mutex mutex;
   std::shared_ptr<const SessionList> sessions;
   Clock::time_point stored_at;
   bool refreshing = false;
-  std::deque<std::function<void(const SessionList&)>> waiting_actions;
-  std::map<uint64_t, SessionAdvert> waiting_adverts;
-
-  const std::unique_ptr<thread::Event> settled = thread::Event::CreateManualResetEvent(false);
-  Worker worker{"System Link Bridge"};
 };
 
 BroadcastBridgeCache& Cache() {
@@ -50,30 +41,23 @@ SessionList FetchBroadcastBridgeSessions(KernelState* kernel_state) {
   return sessions;
 }
 
-void StoreBroadcastBridgeSessions(SessionList list) {
-  const auto sessions = std::make_shared<const SessionList>(std::move(list));
-  BroadcastBridgeCache& cache = Cache();
-  std::unique_lock lock(cache.mutex);
-  cache.sessions = sessions;
-  cache.stored_at = Clock::now();
-  cache.refreshing = false;
-  const auto actions = std::exchange(cache.waiting_actions, {});
-  lock.unlock();
-  for (const auto& action : actions) action(*sessions);
-  cache.settled->Set();
-}
-
 void RefreshBroadcastBridgeSessions(KernelState* kernel_state, bool is_first) {
   ZUB_PACKET_LOG("XLive web bridge refreshing System Link session cache{}",
                  is_first ? "" : " (background)");
-  SessionList sessions = FetchBroadcastBridgeSessions(kernel_state);
-  if (!platform::IsEnding()) StoreBroadcastBridgeSessions(std::move(sessions));
+  auto sessions = std::make_shared<const SessionList>(FetchBroadcastBridgeSessions(kernel_state));
+  if (platform::IsEnding()) return;
+  BroadcastBridgeCache& cache = Cache();
+  const std::lock_guard lock(cache.mutex);
+  cache.sessions = std::move(sessions);
+  cache.stored_at = Clock::now();
+  cache.refreshing = false;
 }
 
 }  // namespace
 
 std::shared_ptr<const SessionList> GetBroadcastBridgeSessions(KernelState* kernel_state) {
   const auto lifetime = std::chrono::milliseconds(FLAGS(xlive_web_bridge_broadcast_cache_ms));
+  XLiveWebClient& client = XLiveWebClient::Get();
   BroadcastBridgeCache& cache = Cache();
   std::unique_lock lock(cache.mutex);
   std::shared_ptr<const SessionList> sessions = cache.sessions;
@@ -81,55 +65,33 @@ std::shared_ptr<const SessionList> GetBroadcastBridgeSessions(KernelState* kerne
   if (!is_first && Clock::now() - cache.stored_at < lifetime) {
     lock.unlock();
     ZUB_PACKET_LOG("XLive web bridge using cached {} System Link session(s)", sessions->size());
-  } else if (!cache.refreshing && (is_first || !XLiveWebClient::Get().IsInSession())) {
+  } else if (!cache.refreshing && (is_first || !client.IsInSession())) {
     cache.refreshing =
-        cache.worker.Post([=] { RefreshBroadcastBridgeSessions(kernel_state, is_first); });
-    if (!cache.refreshing) cache.settled->Set();
+        client.RunInBackground([=] { RefreshBroadcastBridgeSessions(kernel_state, is_first); });
   }
   return sessions;
 }
 
+// The search for the first list is in the queue before it.
 void WhenSessionsAreListed(std::function<void(const SessionList&)> action) {
-  BroadcastBridgeCache& cache = Cache();
-  std::function<void(const SessionList&)> dropped;  // after the lock: it may hold a socket
-  std::unique_lock lock(cache.mutex);
-  if (const std::shared_ptr<const SessionList> sessions = cache.sessions) {
+  XLiveWebClient::Get().RunInBackground([action = std::move(action)] {
+    BroadcastBridgeCache& cache = Cache();
+    std::unique_lock lock(cache.mutex);
+    const std::shared_ptr<const SessionList> sessions = cache.sessions;
     lock.unlock();
-    action(*sessions);
-  } else if (cache.refreshing) {
-    cache.waiting_actions.push_back(std::move(action));
-    if (cache.waiting_actions.size() <= kMostWaitingActions) return;
-    dropped = std::move(cache.waiting_actions.front());
-    cache.waiting_actions.pop_front();
-  }
+    if (sessions) action(*sessions);
+  });
 }
 
 void AwaitBroadcastBridgeSessions(KernelState* kernel_state) {
-  if (!GetBroadcastBridgeSessions(kernel_state)) thread::Wait(Cache().settled.get(), false);
+  if (GetBroadcastBridgeSessions(kernel_state)) return;
+  const std::shared_ptr<thread::Event> settled = thread::Event::CreateManualResetEvent(false);
+  // Set when the action goes, whether it has run or was dropped.
+  const auto guard = [settled](void*) { settled->Set(); };
+  WhenSessionsAreListed([guard = std::shared_ptr<void>(nullptr, guard)](const SessionList&) {});
+  thread::Wait(settled.get(), false);
 }
 
-void PublishAdvert(KernelState* kernel_state, SessionAdvert advert) {
-  BroadcastBridgeCache& cache = Cache();
-  const uint64_t id = advert.session_id;
-  const std::lock_guard lock(cache.mutex);
-  if (!cache.waiting_adverts.insert_or_assign(id, std::move(advert)).second) return;
-  const bool is_posted = cache.worker.Post([kernel_state, id, &cache] {
-    std::unique_lock lock(cache.mutex);
-    const auto newest = cache.waiting_adverts.extract(id);
-    lock.unlock();
-    XLiveWebClient::Get().UpdateAdvertisedSessionInfo(kernel_state, newest.mapped());
-  });
-  if (!is_posted) cache.waiting_adverts.erase(id);
-}
-
-void ShutdownBroadcastBridge() {
-  BroadcastBridgeCache& cache = Cache();
-  cache.worker.Stop(0);
-  cache.settled->Set();
-  std::unique_lock lock(cache.mutex);
-  cache.refreshing = false;
-  const auto dropped = std::exchange(cache.waiting_actions, {});
-  lock.unlock();
-}
+void ShutdownBroadcastBridge() { XLiveWebClient::Get().StopBackground(); }
 
 }  // namespace zub::system

@@ -1,5 +1,5 @@
-// What the bridge knows of the web service, and what it tells it. A thread of its own does the
-// talking: nothing here waits, unless it says so.
+// The sessions that the web service has listed last. A search for new ones runs in the background:
+// nothing here waits, unless it says so.
 #pragma once
 
 #include <functional>
@@ -16,12 +16,9 @@ using SessionList = std::vector<XLiveWebSession>;
 // is answered all the same, and a new one is asked for unless the player is in a session.
 std::shared_ptr<const SessionList> GetBroadcastBridgeSessions(KernelState* kernel_state);
 
-// Calls `action` as soon as there is a list. Of too many that wait for it, the oldest go.
+// For who has just got no list: calls `action` as soon as there is one.
 void WhenSessionsAreListed(std::function<void(const SessionList&)> action);
 // Waits until there is one, or never will be.
 void AwaitBroadcastBridgeSessions(KernelState* kernel_state);
-
-// While the service is slow, a session's newest advert replaces the one that waits.
-void PublishAdvert(KernelState* kernel_state, SessionAdvert advert);
 
 }  // namespace zub::system

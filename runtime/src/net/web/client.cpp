@@ -77,7 +77,11 @@ bool RegisterPlayerLocked(const Caller& caller) {
   state.ready = true;
   state.ready_title_id = caller.title_id;
   state.ready_xuid = caller.xuid;
-  state.user_data[kPropertyGamerName] = EncodeUnicodeUserData(kPropertyGamerName, caller.gamertag);
+  {
+    const std::lock_guard lock(state.notes.mutex);
+    state.notes.user_data[kPropertyGamerName] =
+        EncodeUnicodeUserData(kPropertyGamerName, caller.gamertag);
+  }
   RecordSuccessLocked(response.status);
   state.unavailable_logged = false;
   state.retry_after = Clock::time_point::min();
@@ -107,11 +111,11 @@ std::string Caller::SessionPath(uint64_t session_id, std::string_view rest) cons
   return TitlePath(fmt::format("sessions/{:016X}{}", session_id, rest));
 }
 
-ClientLock::ClientLock()
-    : is_held_(thread::Wait(State().mutex.get(), false) != thread::WaitOutcome::kFailed) {}
+LineTurn::LineTurn()
+    : is_held_(thread::Wait(State().line.get(), false) != thread::WaitOutcome::kFailed) {}
 
-ClientLock::~ClientLock() {
-  if (is_held_) State().mutex->Release();
+LineTurn::~LineTurn() {
+  if (is_held_) State().line->Release();
 }
 
 bool EnsureReadyLocked(const Caller& caller, bool force) {
@@ -146,12 +150,15 @@ bool EnsureReadyLocked(const Caller& caller, bool force) {
 
 HttpResponse PerformHttpRequestLocked(const char* method, std::string_view path,
                                       std::string_view body, std::string_view content_type) {
-  const uint32_t timeout = std::max(FLAGS(xlive_web_timeout_ms), kShortestTimeoutMillis);
+  using std::chrono::milliseconds;
+  // Once for the connection, and once for the answer.
+  const milliseconds timeout =
+      2 * milliseconds(std::max(FLAGS(xlive_web_timeout_ms), kShortestTimeoutMillis));
+  const auto left = std::chrono::floor<milliseconds>(State().deadline - Clock::now());
   platform::HttpRequest request{.method = method,
                                 .url = BuildServiceUrl(path),
                                 .body = body,
-                                .timeout = std::chrono::milliseconds(timeout),
-                                .deadline = State().deadline};
+                                .timeout = std::min(timeout, left)};
   if (!body.empty()) request.headers.push_back(fmt::format("Content-Type: {}", content_type));
   request.headers.push_back("Accept: application/json");
   return State().http.Send(request);
@@ -202,8 +209,8 @@ XLiveWebStatus XLiveWebClient::GetStatus(KernelState* kernel_state, bool force) 
                         .gamertag = caller.gamertag,
                         .api_address = ApiAddress(),
                         .reason = "not connected"};
-  const ClientLock lock;
-  if (!lock) return status;
+  const LineTurn turn;
+  if (!turn) return status;
   const XLiveWebClientState& state = State();
   status.connected = EnsureReadyLocked(caller, force);
   status.registered = status.connected && state.ready;
@@ -231,6 +238,12 @@ void XLiveWebClient::LogStatus(KernelState* kernel_state, bool force) {
              status.title_id);
   }
 }
+
+bool XLiveWebClient::RunInBackground(std::function<void()> job) {
+  return State().worker.Post(std::move(job));
+}
+
+void XLiveWebClient::StopBackground() { State().worker.Stop(0); }
 
 uint32_t XLiveWebClient::KnownPublicAddress() const { return State().known_public_address; }
 bool XLiveWebClient::IsInSession() const { return State().advertised_session_id != 0; }

@@ -1,5 +1,8 @@
-// What the operations of the web-service client share: its state, its lock and its way to ask.
-// Functions whose names end in Locked expect a ClientLock.
+// What the operations of the web-service client share: what it knows, and its line to the service.
+//
+// One thread at a time asks the service, and has the LineTurn meanwhile: functions whose names end
+// in Locked expect it. What guest threads note and read in passing is kept apart, under a lock that
+// nobody holds while a request runs.
 #pragma once
 
 #include <atomic>
@@ -7,12 +10,14 @@
 #include <cstdint>
 #include <map>
 #include <memory>
+#include <mutex>
 #include <set>
 #include <string>
 #include <string_view>
 #include <vector>
 
 #include "platform/http.h"
+#include "worker.h"
 #include "zub/core/threading.h"
 #include "zub/net/web_client.h"
 
@@ -25,9 +30,31 @@ using platform::HttpResponse;
 using UserData = std::map<uint32_t, std::string>;
 using Members = std::set<uint64_t>;
 
+// What the service is to learn of the title, whenever there is time.
+struct TitleNotes {
+  std::set<uint64_t> CreatedSessions() {
+    const std::lock_guard lock(mutex);
+    return created_sessions;
+  }
+
+  std::mutex mutex;
+  UserData user_data;
+  std::string loaded_map;
+  std::map<uint64_t, UserData> session_metadata;  // by session id
+  std::set<uint64_t> created_sessions;
+  // Of these sessions the properties have changed, by what the text says.
+  std::map<uint64_t, const char*> changed_sessions;
+};
+
 struct XLiveWebClientState {
-  // Not a plain mutex: it is held across requests, and a thread that waits for it can be ended.
-  const std::unique_ptr<thread::Mutant> mutex = thread::Mutant::Create(false);
+  TitleNotes notes;
+  // Read and written without a lock.
+  std::atomic<uint32_t> known_public_address{0};
+  std::atomic<uint64_t> advertised_session_id{0};  // the last that was created or joined
+
+  // All else belongs to the thread that has its turn. Not a plain mutex: a thread that waits for it
+  // can be ended.
+  const std::unique_ptr<thread::Mutant> line = thread::Mutant::Create(false);
 
   platform::HttpClient http{"Quorvyn XLive/0.1"};
   Clock::time_point deadline = Clock::time_point::max();  // of every request
@@ -42,27 +69,20 @@ struct XLiveWebClientState {
   std::string public_address;
   std::set<std::pair<uint32_t, uint64_t>> pruned_profiles;  // title id and xuid
 
-  UserData user_data;
-  std::string loaded_map;
-
   // By session id.
   std::map<uint64_t, Members> session_members;
   std::map<uint64_t, Members> session_prejoined;
   std::map<uint64_t, uint64_t> session_hosts;
-  std::map<uint64_t, UserData> session_metadata;
-  std::set<uint64_t> created_sessions;  // no session is in both
-  std::set<uint64_t> deleted_sessions;
+  std::set<uint64_t> deleted_sessions;  // none of them is among the created ones
 
-  // Written under the lock, read without it.
-  std::atomic<uint32_t> known_public_address{0};
-  std::atomic<uint64_t> advertised_session_id{0};  // the last that was created or joined
+  Worker worker{"System Link Bridge"};  // the last, since it uses all of this
 };
 
 XLiveWebClientState& State();
 
 // In whose name the service is asked.
 struct Caller {
-  // Takes zub::GlobalMutex, which comes before the client's lock.
+  // Takes zub::GlobalMutex, which comes before the turn.
   explicit Caller(KernelState* kernel_state);
 
   std::string TitlePath(std::string_view rest) const;
@@ -74,12 +94,12 @@ struct Caller {
 };
 
 // False when the thread has to end instead of getting it.
-class ClientLock {
+class LineTurn {
  public:
-  ClientLock();
-  ~ClientLock();
-  ClientLock(const ClientLock&) = delete;
-  ClientLock& operator=(const ClientLock&) = delete;
+  LineTurn();
+  ~LineTurn();
+  LineTurn(const LineTurn&) = delete;
+  LineTurn& operator=(const LineTurn&) = delete;
 
   explicit operator bool() const { return is_held_; }
 
@@ -117,11 +137,14 @@ inline int32_t AtLeastOnePlayer(uint32_t public_slots, uint32_t private_slots) {
   const uint32_t sum = public_slots + private_slots;
   return sum ? static_cast<int32_t>(sum) : 1;
 }
-void ClearGameplayPresenceLocked(std::string_view reason);
 
 // properties.cpp
-// True when that changes the session's record.
-bool SetSessionMapPropertyLocked(uint64_t session_id, std::string_view map);
+// A session becomes one of this process's, with the map that is loaded.
+void NoteCreatedSession(uint64_t session_id);
+void ClearGameplayPresence(std::string_view reason, bool was_in_session);
+// The local player leaves a session. If it was the advertised one, he is back in the menus,
+// whatever the service makes of it.
+void LeaveGameplay(uint64_t session_id, std::string_view reason);
 void PostSessionPropertiesLocked(const Caller& caller, uint64_t session_id, std::string_view label);
 
 // deletion.cpp

@@ -18,8 +18,11 @@ bool DeleteSessionLocked(const Caller& caller, uint64_t session_id, std::string_
   state.session_members.erase(session_id);
   state.session_prejoined.erase(session_id);
   state.session_hosts.erase(session_id);
-  state.session_metadata.erase(session_id);
-  state.created_sessions.erase(session_id);
+  {
+    const std::lock_guard lock(state.notes.mutex);
+    state.notes.session_metadata.erase(session_id);
+    state.notes.created_sessions.erase(session_id);
+  }
   state.deleted_sessions.insert(session_id);
   RecordSuccessLocked(response.status);
   ZUB_REQUEST_LOG(INFO, "XLive web deleted session {:016X}", session_id);
@@ -28,14 +31,15 @@ bool DeleteSessionLocked(const Caller& caller, uint64_t session_id, std::string_
 
 bool CleanUpLocked(const Caller& caller) {
   const std::set<uint64_t> sessions = FLAGS(xlive_web_delete_created_sessions_on_shutdown)
-                                          ? State().created_sessions
+                                          ? State().notes.CreatedSessions()
                                           : std::set<uint64_t>();
   const bool prunes = FLAGS(xlive_web_prune_public_ip_on_shutdown);
   // Nobody registers only to leave.
   if (!State().ready && sessions.empty() && !prunes) return false;
   if (!EnsureReadyLocked(caller)) return false;
 
-  ClearGameplayPresenceLocked("runtime shutdown");
+  State().advertised_session_id = 0;
+  ClearGameplayPresence("runtime shutdown", false);
   bool succeeded = true;
   for (const uint64_t session_id : sessions) {
     succeeded &= DeleteSessionLocked(caller, session_id, "shutdown created session delete");
@@ -59,8 +63,11 @@ bool DeleteStaleSessionsLocked(const Caller& caller, bool all_of_public_address,
   state.session_members.clear();
   state.session_prejoined.clear();
   state.session_hosts.clear();
-  state.session_metadata.clear();
-  state.created_sessions.clear();
+  {
+    const std::lock_guard lock(state.notes.mutex);
+    state.notes.session_metadata.clear();
+    state.notes.created_sessions.clear();
+  }
   state.deleted_sessions.clear();
   RecordSuccessLocked(response.status);
   ZUB_REQUEST_LOG(INFO, "XLive web pruned stale session(s) with {}", path);
@@ -73,22 +80,20 @@ using namespace web;
 
 bool XLiveWebClient::DeleteCreatedSession(KernelState* kernel_state, uint64_t session_id) {
   const Caller caller(kernel_state);
-  const ClientLock lock;
-  if (!lock || !EnsureReadyLocked(caller)) return false;
+  const LineTurn turn;
+  if (!turn || !EnsureReadyLocked(caller)) return false;
   if (!DeleteSessionLocked(caller, session_id, "session delete")) return false;
-  if (session_id == State().advertised_session_id) ClearGameplayPresenceLocked("session delete");
+  LeaveGameplay(session_id, "session delete");
   return true;
 }
 
 bool XLiveWebClient::EndSession(KernelState* kernel_state, uint64_t session_id) {
+  LeaveGameplay(session_id, "session end");
   if (!FLAGS(xlive_web_delete_session_on_end)) return true;
   const Caller caller(kernel_state);
-  const ClientLock lock;
-  if (!lock || !EnsureReadyLocked(caller)) return false;
+  const LineTurn turn;
+  if (!turn || !EnsureReadyLocked(caller)) return false;
   bool is_deleted = DeleteSessionLocked(caller, session_id, "session end delete");
-  if (is_deleted && session_id == State().advertised_session_id) {
-    ClearGameplayPresenceLocked("session end");
-  }
   if (FLAGS(xlive_web_prune_profile_on_session_end)) {
     is_deleted |= DeleteStaleSessionsLocked(caller, false, "session end profile prune");
   }
@@ -97,15 +102,15 @@ bool XLiveWebClient::EndSession(KernelState* kernel_state, uint64_t session_id) 
 
 bool XLiveWebClient::PruneStaleSessions(KernelState* kernel_state, bool all_of_public_address) {
   const Caller caller(kernel_state);
-  const ClientLock lock;
-  return lock && EnsureReadyLocked(caller) &&
+  const LineTurn turn;
+  return turn && EnsureReadyLocked(caller) &&
          DeleteStaleSessionsLocked(caller, all_of_public_address, "manual stale session prune");
 }
 
 bool XLiveWebClient::Shutdown(KernelState* kernel_state) {
   const Caller caller(kernel_state);
-  const ClientLock lock;
-  if (!lock) return false;
+  const LineTurn turn;
+  if (!turn) return false;
   State().deadline = Clock::now() + kLongestShutdown;
   const bool succeeded = CleanUpLocked(caller);
   State().deadline = Clock::time_point::max();

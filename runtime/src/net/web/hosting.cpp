@@ -61,8 +61,8 @@ std::string QosPath(const Caller& caller, uint64_t session_id) {
 bool XLiveWebClient::CreateSession(KernelState* kernel_state, const XSession& session) {
   const TitleDescription title = DescribeTitle(kernel_state);
   const Caller caller(kernel_state);
-  const ClientLock lock;
-  if (!lock || !EnsureReadyLocked(caller)) return false;
+  const LineTurn turn;
+  if (!turn || !EnsureReadyLocked(caller)) return false;
 
   XLiveWebClientState& state = State();
   const uint64_t id = session.GetSessionId();
@@ -94,9 +94,8 @@ bool XLiveWebClient::CreateSession(KernelState* kernel_state, const XSession& se
   state.session_members.erase(id);
   state.session_prejoined.erase(id);
   state.session_hosts[id] = caller.xuid;
-  state.created_sessions.insert(id);
   state.deleted_sessions.erase(id);
-  SetSessionMapPropertyLocked(id, state.loaded_map);
+  NoteCreatedSession(id);
   PostSessionJoinLocked(caller, id, {caller.xuid}, {false}, "host session join");
   PostSessionPropertiesLocked(caller, id, "host session properties");
   return true;
@@ -104,8 +103,8 @@ bool XLiveWebClient::CreateSession(KernelState* kernel_state, const XSession& se
 
 bool XLiveWebClient::ModifySession(KernelState* kernel_state, const XSession& session) {
   const Caller caller(kernel_state);
-  const ClientLock lock;
-  if (!lock || !EnsureReadyLocked(caller)) return false;
+  const LineTurn turn;
+  if (!turn || !EnsureReadyLocked(caller)) return false;
 
   const uint64_t id = session.GetSessionId();
   const uint32_t flags = AdvertisedFlags(session);
@@ -123,16 +122,15 @@ bool XLiveWebClient::ModifySession(KernelState* kernel_state, const XSession& se
 }
 
 bool XLiveWebClient::IsCreatedSession(uint64_t session_id) {
-  const ClientLock lock;
-  return lock && State().created_sessions.contains(session_id);
+  return State().notes.CreatedSessions().contains(session_id);
 }
 
 bool XLiveWebClient::PostQos(KernelState* kernel_state, uint64_t session_id,
                              std::span<const uint8_t> data) {
   if (!session_id) return false;
   const Caller caller(kernel_state);
-  const ClientLock lock;
-  if (!lock || !EnsureReadyLocked(caller)) return false;
+  const LineTurn turn;
+  if (!turn || !EnsureReadyLocked(caller)) return false;
 
   const HttpResponse response = PerformHttpRequestLocked(
       "POST", QosPath(caller, session_id),
@@ -147,8 +145,8 @@ std::optional<std::vector<uint8_t>> XLiveWebClient::GetQos(KernelState* kernel_s
                                                            uint64_t session_id) {
   if (!session_id) return std::nullopt;
   const Caller caller(kernel_state);
-  const ClientLock lock;
-  if (!lock || !EnsureReadyLocked(caller)) return std::nullopt;
+  const LineTurn turn;
+  if (!turn || !EnsureReadyLocked(caller)) return std::nullopt;
 
   const HttpResponse response = PerformHttpRequestLocked("GET", QosPath(caller, session_id));
   if (response.status == kHttpNoContent) return std::vector<uint8_t>();

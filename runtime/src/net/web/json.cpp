@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "user_data.h"
 #include "zub/core/text.h"
 
 namespace zub::system::web {
@@ -36,7 +37,7 @@ const Json& JsonField(const Json& object, const char* key) {
 
 std::string JsonTextField(const Json& object, const char* key, std::string fallback) {
   const Json& field = JsonField(object, key);
-  if (field.is_string()) return field.get<std::string>();
+  if (field.is_string()) return Printable(field.get<std::string>());
   return field.is_number_integer() ? field.dump() : fallback;
 }
 

@@ -22,7 +22,7 @@ Json ParseJson(const std::string& text);
 
 // Null when there is no such member, or no object.
 const Json& JsonField(const Json& object, const char* key);
-// A string, or an integer's decimal text.
+// A string, made printable, or an integer's decimal text.
 std::string JsonTextField(const Json& object, const char* key, std::string fallback = "");
 // An integer's low half, 0 for a negative one, or the number that a string begins with.
 uint32_t JsonCountField(const Json& object, const char* key, uint32_t fallback = 0);

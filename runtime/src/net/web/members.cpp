@@ -101,7 +101,7 @@ bool PostSessionJoinLocked(const Caller& caller, uint64_t session_id,
   };
   // Another machine's host may never have announced itself.
   const auto host = state.session_hosts.find(session_id);
-  if (host != state.session_hosts.end() && !state.created_sessions.contains(session_id)) {
+  if (host != state.session_hosts.end() && !state.notes.CreatedSessions().contains(session_id)) {
     collect(host->second, false);
   }
   for (size_t i = 0; i < xuids.size(); ++i) {
@@ -127,17 +127,6 @@ bool PostSessionJoinLocked(const Caller& caller, uint64_t session_id,
   return true;
 }
 
-void ClearGameplayPresenceLocked(std::string_view reason) {
-  XLiveWebClientState& state = State();
-  const bool was_playing = state.advertised_session_id != 0 || !state.loaded_map.empty();
-  state.advertised_session_id = 0;
-  state.loaded_map.clear();
-  if (was_playing || FLAGS(xlive_web_log_requests)) {
-    ZUB_INFO(Sys, "XLive web cleared QX4 Rich Presence gameplay state ({})", reason);
-  }
-  DiscordPresenceClient::Get().ResetToMenus();
-}
-
 }  // namespace web
 
 using namespace web;
@@ -146,8 +135,8 @@ bool XLiveWebClient::JoinSession(KernelState* kernel_state, uint64_t session_id,
                                  const std::vector<uint64_t>& xuids,
                                  const std::vector<bool>& private_slots) {
   const Caller caller(kernel_state);
-  const ClientLock lock;
-  if (!lock || !EnsureReadyLocked(caller)) return false;
+  const LineTurn turn;
+  if (!turn || !EnsureReadyLocked(caller)) return false;
   const uint64_t before = State().advertised_session_id.exchange(session_id);
   if (PostSessionJoinLocked(caller, session_id, xuids, private_slots, "session join")) return true;
   State().advertised_session_id = before;
@@ -157,18 +146,16 @@ bool XLiveWebClient::JoinSession(KernelState* kernel_state, uint64_t session_id,
 bool XLiveWebClient::PreJoinSession(KernelState* kernel_state, uint64_t session_id,
                                     const std::vector<uint64_t>& xuids) {
   const Caller caller(kernel_state);
-  const ClientLock lock;
-  return lock && EnsureReadyLocked(caller) && PostSessionPreJoinLocked(caller, session_id, xuids);
+  const LineTurn turn;
+  return turn && EnsureReadyLocked(caller) && PostSessionPreJoinLocked(caller, session_id, xuids);
 }
 
 bool XLiveWebClient::LeaveSession(KernelState* kernel_state, uint64_t session_id,
                                   const std::vector<uint64_t>& xuids) {
   const Caller caller(kernel_state);
-  const ClientLock lock;
-  if (!lock || !EnsureReadyLocked(caller)) return false;
-  if (!PostSessionLeaveLocked(caller, session_id, xuids)) return false;
-  if (session_id == State().advertised_session_id) ClearGameplayPresenceLocked("session leave");
-  return true;
+  if (std::ranges::count(xuids, caller.xuid)) LeaveGameplay(session_id, "session leave");
+  const LineTurn turn;
+  return turn && EnsureReadyLocked(caller) && PostSessionLeaveLocked(caller, session_id, xuids);
 }
 
 }  // namespace zub::system

@@ -30,16 +30,35 @@ bool SetCountRecord(UserData& metadata, uint32_t id, uint32_t count) {
          SetMetadataRecord(metadata, id, EncodeWordUserData(id, UserDataType::kInt32, count));
 }
 
-void SetUserData(KernelState* kernel_state, uint32_t id, std::string record,
-                 std::string_view label) {
-  const Caller caller(kernel_state);
-  const ClientLock lock;
-  if (!lock) return;
-  State().user_data[id] = std::move(record);
-  if (!EnsureReadyLocked(caller)) return;
-  for (const uint64_t session_id : State().created_sessions) {
-    PostSessionPropertiesLocked(caller, session_id, label);
+// What a guest thread has noted is posted by the worker: no frame waits for the service.
+void PostChanges(KernelState* kernel_state) {
+  TitleNotes& notes = State().notes;
+  {
+    const std::lock_guard lock(notes.mutex);
+    if (notes.changed_sessions.empty()) return;
   }
+  XLiveWebClient::Get().RunInBackground([kernel_state, &notes] {
+    std::unique_lock lock(notes.mutex);
+    const auto changed = std::exchange(notes.changed_sessions, {});
+    lock.unlock();
+    const Caller caller(kernel_state);
+    for (const auto& [session_id, label] : changed) {
+      const LineTurn turn;
+      if (!turn || !EnsureReadyLocked(caller)) return;
+      PostSessionPropertiesLocked(caller, session_id, label);
+    }
+  });
+}
+
+void SetUserData(KernelState* kernel_state, uint32_t id, std::string record, const char* label) {
+  TitleNotes& notes = State().notes;
+  std::unique_lock lock(notes.mutex);
+  notes.user_data[id] = std::move(record);
+  for (const uint64_t session_id : notes.created_sessions) {
+    notes.changed_sessions[session_id] = label;
+  }
+  lock.unlock();
+  PostChanges(kernel_state);
 }
 
 // A map's loading screen is a zone of its own.
@@ -47,9 +66,9 @@ bool IsMultiplayerMap(std::string_view zone_name) {
   return zone_name.starts_with("mp_qx_") && !zone_name.ends_with("_load");
 }
 
-std::string_view ResolveAdvertisedMapLocked(std::string_view map) {
-  if (!map.empty() && !map.starts_with("mp_unknown")) return map;
-  const std::string& loaded_map = State().loaded_map;
+// Titles advertise a placeholder while they load.
+std::string ResolveAdvertisedMap(std::string_view map, const std::string& loaded_map) {
+  if (!map.empty() && !map.starts_with("mp_unknown")) return std::string(map);
   if (!loaded_map.empty()) {
     ZUB_REQUEST_LOG(INFO, "XLive web replacing advertised map '{}' with active map '{}'",
                     map.empty() ? "<empty>" : map, loaded_map);
@@ -59,17 +78,39 @@ std::string_view ResolveAdvertisedMapLocked(std::string_view map) {
 
 }  // namespace
 
-bool SetSessionMapPropertyLocked(uint64_t session_id, std::string_view map) {
-  return session_id && SetTextRecord(State().session_metadata[session_id], kPropertyMap, map);
+void ClearGameplayPresence(std::string_view reason, bool was_in_session) {
+  TitleNotes& notes = State().notes;
+  std::unique_lock lock(notes.mutex);
+  const bool was_playing = !std::exchange(notes.loaded_map, "").empty() || was_in_session;
+  lock.unlock();
+  if (was_playing || FLAGS(xlive_web_log_requests)) {
+    ZUB_INFO(Sys, "XLive web cleared QX4 Rich Presence gameplay state ({})", reason);
+  }
+  DiscordPresenceClient::Get().ResetToMenus();
+}
+
+void NoteCreatedSession(uint64_t session_id) {
+  TitleNotes& notes = State().notes;
+  const std::lock_guard lock(notes.mutex);
+  notes.created_sessions.insert(session_id);
+  SetTextRecord(notes.session_metadata[session_id], kPropertyMap, notes.loaded_map);
+}
+
+void LeaveGameplay(uint64_t session_id, std::string_view reason) {
+  if (!session_id || !State().advertised_session_id.compare_exchange_strong(session_id, 0)) return;
+  ClearGameplayPresence(reason, true);
 }
 
 void PostSessionPropertiesLocked(const Caller& caller, uint64_t session_id,
                                  std::string_view label) {
-  XLiveWebClientState& state = State();
-  if (!session_id || state.deleted_sessions.contains(session_id)) return;
   Json records = Json::array();
-  for (const auto& [id, record] : state.user_data) records.push_back(record);
-  for (const auto& [id, record] : state.session_metadata[session_id]) records.push_back(record);
+  {
+    TitleNotes& notes = State().notes;
+    const std::lock_guard lock(notes.mutex);
+    if (!notes.created_sessions.contains(session_id)) return;
+    for (const auto& [id, record] : notes.user_data) records.push_back(record);
+    for (const auto& [id, record] : notes.session_metadata[session_id]) records.push_back(record);
+  }
   if (records.empty()) return;
 
   const HttpResponse response =
@@ -105,54 +146,50 @@ void XLiveWebClient::SetUserProperty(KernelState* kernel_state, uint32_t propert
 void XLiveWebClient::NoteLoadedMap(KernelState* kernel_state, std::string_view zone_name) {
   const std::string_view map = TrimWhitespace(zone_name);
   if (!IsMultiplayerMap(map)) return;
-  const Caller caller(kernel_state);
-  const ClientLock lock;
-  if (!lock) return;
 
-  XLiveWebClientState& state = State();
-  if (state.loaded_map != map) ZUB_INFO(Sys, "XLive web noted active QX4 map '{}'", map);
-  state.loaded_map = map;
+  TitleNotes& notes = State().notes;
+  std::unique_lock lock(notes.mutex);
+  if (notes.loaded_map != map) ZUB_INFO(Sys, "XLive web noted active QX4 map '{}'", map);
+  notes.loaded_map = map;
+  for (const uint64_t session_id : notes.created_sessions) {
+    if (SetTextRecord(notes.session_metadata[session_id], kPropertyMap, map)) {
+      notes.changed_sessions[session_id] = "loaded map metadata";
+    }
+  }
+  lock.unlock();
   DiscordPresenceClient::Get().SetActiveMap(map);
-  std::vector<uint64_t> changed;
-  for (const uint64_t session_id : state.created_sessions) {
-    if (SetSessionMapPropertyLocked(session_id, map)) changed.push_back(session_id);
-  }
-  if (!kernel_state || changed.empty() || !EnsureReadyLocked(caller)) return;
-  for (const uint64_t session_id : changed) {
-    PostSessionPropertiesLocked(caller, session_id, "loaded map metadata");
-  }
+  PostChanges(kernel_state);
 }
 
-void XLiveWebClient::NoteMapShutdown(KernelState*) {
-  const ClientLock lock;
-  if (lock) ClearGameplayPresenceLocked("map shutdown");
-}
+// The match may go on with another map: the player stays in his session.
+void XLiveWebClient::NoteMapShutdown(KernelState*) { ClearGameplayPresence("map shutdown", false); }
 
 void XLiveWebClient::UpdateAdvertisedSessionInfo(KernelState* kernel_state,
                                                  const SessionAdvert& advert) {
   const uint64_t id = advert.session_id;
   if (!id) return;
-  const Caller caller(kernel_state);
-  const ClientLock lock;
-  if (!lock) return;
-
-  const std::string_view map = ResolveAdvertisedMapLocked(TrimWhitespace(advert.map));
   const std::string_view host_name = TrimWhitespace(advert.host_name);
   const std::string_view game_type = TrimWhitespace(advert.game_type);
-  UserData& metadata = State().session_metadata[id];
-  bool changed = SetSessionMapPropertyLocked(id, map);
+
+  TitleNotes& notes = State().notes;
+  std::unique_lock lock(notes.mutex);
+  const std::string map = ResolveAdvertisedMap(TrimWhitespace(advert.map), notes.loaded_map);
+  UserData& metadata = notes.session_metadata[id];
+  bool changed = SetTextRecord(metadata, kPropertyMap, map);
   changed |= SetTextRecord(metadata, kPropertyHostName, host_name);
   changed |= SetTextRecord(metadata, kPropertyGamerName, host_name);
   changed |= SetTextRecord(metadata, kPropertyGameType, game_type);
   changed |= SetCountRecord(metadata, kPropertyClients, advert.clients);
   changed |= SetCountRecord(metadata, kPropertyMaxClients, advert.max_clients);
+  if (changed && notes.created_sessions.contains(id)) {
+    notes.changed_sessions[id] = "System Link advert metadata";
+  }
+  lock.unlock();
   if (id == State().advertised_session_id) {
     DiscordPresenceClient::Get().SetSessionInfo(id, map, game_type, advert.clients,
                                                 advert.max_clients);
   }
-  if (changed && State().created_sessions.contains(id) && EnsureReadyLocked(caller)) {
-    PostSessionPropertiesLocked(caller, id, "System Link advert metadata");
-  }
+  PostChanges(kernel_state);
 }
 
 }  // namespace zub::system

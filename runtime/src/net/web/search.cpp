@@ -15,6 +15,10 @@ void FetchSessionPropertiesLocked(const Caller& caller, XLiveWebSession& session
   if (!session.id()) return;
   const HttpResponse response =
       PerformHttpRequestLocked("GET", caller.SessionPath(session.id(), "/properties"));
+  if (response.status == 0) {
+    MarkUnavailableLocked("session properties get", 0);
+    return;
+  }
   if (!response.succeeded()) {
     // A session need not have any.
     if (response.status != kHttpNotFound || FLAGS(xlive_web_log_requests)) {
@@ -43,20 +47,11 @@ void LogFoundSession(size_t index, const XLiveWebSession& session) {
                   session.filled_private_slots_count);
 }
 
-}  // namespace
-
-std::vector<XLiveWebSession> XLiveWebClient::SearchSessions(KernelState* kernel_state,
-                                                            uint32_t search_index,
-                                                            uint32_t results_count,
-                                                            uint32_t user_count,
-                                                            bool include_searcher_xuid) {
-  if (!results_count) {
-    ZUB_REQUEST_LOG(INFO, "XLive web session search skipped: results_count=0");
-    return {};
-  }
-  const Caller caller(kernel_state);
-  const ClientLock lock;
-  if (!lock) return {};
+std::vector<XLiveWebSession> ListSessions(const Caller& caller, uint32_t search_index,
+                                          uint32_t results_count, uint32_t user_count,
+                                          bool include_searcher_xuid) {
+  const LineTurn turn;
+  if (!turn) return {};
   XLiveWebClientState& state = State();
   if (!EnsureReadyLocked(caller)) {
     ZUB_REQUEST_LOG(WARN, "XLive web session search skipped: client not ready ({})",
@@ -84,10 +79,32 @@ std::vector<XLiveWebSession> XLiveWebClient::SearchSessions(KernelState* kernel_
   for (const Json& record : records) {
     std::optional<XLiveWebSession> session = ParseSessionRecord(record);
     if (!session) continue;
-    FetchSessionPropertiesLocked(caller, *session);
     if (session->id() && session->xuid) state.session_hosts[session->id()] = session->xuid;
     sessions.push_back(std::move(*session));
     if (sessions.size() == results_count) break;
+  }
+  return sessions;
+}
+
+}  // namespace
+
+std::vector<XLiveWebSession> XLiveWebClient::SearchSessions(KernelState* kernel_state,
+                                                            uint32_t search_index,
+                                                            uint32_t results_count,
+                                                            uint32_t user_count,
+                                                            bool include_searcher_xuid) {
+  if (!results_count) {
+    ZUB_REQUEST_LOG(INFO, "XLive web session search skipped: results_count=0");
+    return {};
+  }
+  const Caller caller(kernel_state);
+  std::vector<XLiveWebSession> sessions =
+      ListSessions(caller, search_index, results_count, user_count, include_searcher_xuid);
+  for (XLiveWebSession& session : sessions) {
+    // A turn for each, so that nobody waits for all of them.
+    const LineTurn turn;
+    if (!turn || !State().ready) break;
+    FetchSessionPropertiesLocked(caller, session);
   }
   ZUB_REQUEST_LOG(INFO, "XLive web session search index={} requested={} returned={}", search_index,
                   results_count, sessions.size());
@@ -98,8 +115,8 @@ std::vector<XLiveWebSession> XLiveWebClient::SearchSessions(KernelState* kernel_
 std::optional<XLiveWebSession> XLiveWebClient::GetSession(KernelState* kernel_state,
                                                           uint64_t session_id) {
   const Caller caller(kernel_state);
-  const ClientLock lock;
-  if (!lock || !EnsureReadyLocked(caller)) return std::nullopt;
+  const LineTurn turn;
+  if (!turn || !EnsureReadyLocked(caller)) return std::nullopt;
 
   const HttpResponse response = PerformHttpRequestLocked("GET", caller.SessionPath(session_id));
   if (!response.succeeded()) {
@@ -119,8 +136,8 @@ std::optional<XLiveWebPlayer> XLiveWebClient::FindPlayerByAddress(KernelState* k
                                                                   uint32_t address) {
   if (!address) return std::nullopt;
   const Caller caller(kernel_state);
-  const ClientLock lock;
-  if (!lock || !EnsureReadyLocked(caller)) return std::nullopt;
+  const LineTurn turn;
+  if (!turn || !EnsureReadyLocked(caller)) return std::nullopt;
 
   const HttpResponse response =
       PostJsonLocked("players/find", {{"hostAddress", FormatIpv4(address)}});

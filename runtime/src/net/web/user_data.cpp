@@ -96,6 +96,12 @@ std::optional<XLiveWebSessionProperty> DecodeUserDataRecord(std::string_view tex
   return property;
 }
 
+std::string Printable(std::string text) {
+  std::ranges::replace_if(
+      text, [](uint8_t byte) { return byte < ' ' || byte == 0x7F; }, '?');
+  return text;
+}
+
 std::string Utf16BeToAscii(std::span<const uint8_t> bytes) {
   std::string text;
   for (; bytes.size() >= 2; bytes = bytes.subspan(2)) {
@@ -103,7 +109,7 @@ std::string Utf16BeToAscii(std::span<const uint8_t> bytes) {
     if (unit == 0) break;
     text += unit < 0x80 ? static_cast<char>(unit) : '?';
   }
-  return text;
+  return Printable(std::move(text));
 }
 
 }  // namespace zub::system::web

@@ -40,7 +40,7 @@ KernelState::KernelState(const KernelServices& services)
     : services_(services),
       message_apps_(std::make_unique<xam::MessageAppRegistry>()),
       content_packages_(std::make_unique<xam::ContentPackageStore>(this, ContentRoot(runtime()))),
-      user_profile_(std::make_unique<xam::UserProfile>(this)),
+      user_profile_(std::make_unique<xam::UserProfile>(this, ContentRoot(runtime()))),
       queued_dpcs_(services.memory) {
   if (shared_kernel_state_) {
     ZUB_ERROR(Sys, "KernelState constructed but shared_kernel_state_ already set");

@@ -6,12 +6,13 @@
 #include "zub/core/global_mutex.h"
 #include "zub/core/log.h"
 #include "zub/core/log_config.h"
-#include "zub/filesystem/host_path_device.h"
 #include "zub/system/content_packages.h"
 #include "zub/system/kernel_state.h"
 
 namespace zub::system {
 namespace {
+
+using When = filesystem::SavedFolder::When;
 
 constexpr uint64_t kLongestTitleEndMillis = 1000;
 
@@ -63,11 +64,9 @@ std::vector<object_ref<XThread>> KernelState::CollectGuestThreads() {
 void KernelState::TerminateTitle() {
   ZUB_DEBUG(Sys, "KernelState::TerminateTitle");
   const uint64_t deadline = thread::TickCountMillis() + kLongestTitleEndMillis;
-  bool was_running = false;
   for (;;) {
     const std::vector<object_ref<XThread>> threads = CollectGuestThreads();
     if (threads.empty() || platform::IsEnding()) break;
-    was_running = true;
     for (const object_ref<XThread>& thread : threads) thread->ForceTerminate(0);
     for (const object_ref<XThread>& thread : threads) {
       const uint64_t now = thread::TickCountMillis();
@@ -76,15 +75,14 @@ void KernelState::TerminateTitle() {
           thread::WaitOutcome::kTimedOut) {
         // It would use what the caller takes down next.
         ZUB_CRITICAL(Core, "Thread '{}' did not end; leaving the process", thread->thread_name());
-        filesystem::HostPathDevice::SettleOpenFiles();
+        content_packages_->FlushOpenPackages(When::kAfterPause);
         LeaveProcess(EXIT_SUCCESS);
       }
     }
   }
   XThread* const caller = XThread::Current();
   const bool ends_by_itself = caller && caller->is_guest_thread();
-  if (ends_by_itself && !platform::IsEnding()) content_packages_->FlushOpenPackages();
-  if (was_running) filesystem::HostPathDevice::SettleOpenFiles();
+  if (ends_by_itself && !platform::IsEnding()) content_packages_->FlushOpenPackages(When::kNow);
   // Whoever has ended this thread meanwhile looks after those that it did not wait for.
   if (platform::IsEnding()) return;
   content_packages_->SettleOpenPackages();
@@ -102,8 +100,7 @@ void KernelState::TerminateTitle() {
 }
 
 void KernelState::LeaveProcessFromTitle(int exit_code) {
-  if (exit_code == EXIT_SUCCESS) content_packages_->FlushOpenPackages();
-  filesystem::HostPathDevice::SettleOpenFiles();
+  if (exit_code == EXIT_SUCCESS) content_packages_->FlushOpenPackages(When::kNow);
   content_packages_->SettleOpenPackages();
   LeaveProcess(exit_code);
 }

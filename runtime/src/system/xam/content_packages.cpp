@@ -13,6 +13,9 @@
 #include "zub/system/user_profile.h"
 
 namespace zub::system::xam {
+
+using filesystem::SavedFolder;
+
 namespace {
 
 constexpr uint64_t kCallersXuid = ~uint64_t{0};
@@ -40,6 +43,12 @@ std::vector<std::string> PackageNames(const std::filesystem::path& type_folder) 
 
 }  // namespace
 
+std::string HeaderOf(const PackagePlace& place, XCONTENT_RECORD record) {
+  record.title_id = place.title_id;
+  if (record.xuid == kCallersXuid) record.xuid = place.xuid;
+  return {reinterpret_cast<const char*>(&record), sizeof(record)};
+}
+
 std::string_view XCONTENT_DATA::FileName() const {
   return {file_name, std::ranges::find(file_name, 0)};
 }
@@ -62,7 +71,10 @@ XCONTENT_RECORD ContentRecordFromData(const XCONTENT_DATA& data) {
 ContentPackageStore::ContentPackageStore(KernelState* kernel_state,
                                          std::filesystem::path content_root)
     : kernel_state_(kernel_state), content_root_(std::move(content_root)) {
-  PackageBackup::Recover(content_root_);
+  for (const auto& info : filesystem::ListHostFolder(PackagePlace::BackupsFolder(content_root_))) {
+    const auto place = PackagePlace::OfBackup(info.folder / info.name);
+    if (place) SavedFolder(place->SavePlaces()).Recover();
+  }
 }
 
 ContentPackageStore::~ContentPackageStore() = default;
@@ -126,15 +138,6 @@ std::vector<XCONTENT_RECORD> ContentPackageStore::ListPackages(uint64_t xuid, ui
   return records;
 }
 
-X_RESULT ContentPackageStore::WriteHeader(const PackagePlace& place, XCONTENT_RECORD record) {
-  record.title_id = place.title_id;
-  if (record.xuid == kCallersXuid) record.xuid = place.xuid;
-  std::error_code error;
-  std::filesystem::create_directories(place.HeadersFolder(), error);
-  if (error) return X_ERROR_ACCESS_DENIED;
-  return WriteRecordFile(place.HeaderFilePath(), record) ? X_ERROR_SUCCESS : X_ERROR_FILE_NOT_FOUND;
-}
-
 // Opening
 
 // By a package, or by a link that closing the package would take away: "game" is one.
@@ -178,19 +181,26 @@ X_RESULT ContentPackageStore::ReplacePackage(std::string_view root_name, uint64_
   return MakePackageLocked(root_name, *place, record);
 }
 
+// Null when the package is half a save, and the disk does not let the whole one come back.
+std::shared_ptr<SavedFolder> ContentPackageStore::SavesOfLocked(const PackagePlace& place) {
+  // It may be open under another root name.
+  for (const auto& package : open_packages_) {
+    if (package->place() == place) return package->saves();
+  }
+  auto saves = std::make_shared<SavedFolder>(place.SavePlaces());
+  return saves->Recover() ? saves : nullptr;
+}
+
 X_RESULT ContentPackageStore::MakePackageLocked(std::string_view root_name,
                                                 const PackagePlace& place,
                                                 const XCONTENT_RECORD& record) {
-  const std::optional<PackageBackup> backup = PackageBackup::Take(place);
-  const X_RESULT result =
-      backup && place.MakeAnew() ? WriteHeader(place, record) : X_ERROR_ACCESS_DENIED;
-  if (result != X_ERROR_SUCCESS) {
+  const auto saves = SavesOfLocked(place);
+  if (!saves || XFailed(saves->MakeAnew(HeaderOf(place, record)))) {
     ZUB_ERROR(Sys, "The package {} could not be made", place.PackageFolder().native());
-    if (backup) backup->Restore();
-    return result;
+    if (saves) saves->End();
+    return X_ERROR_ACCESS_DENIED;
   }
-  AddLocked(std::make_unique<MountedPackage>(kernel_state_, root_name, place,
-                                             MountedPackage::Origin::kMade, backup));
+  MountLocked(root_name, place, saves);
   return X_ERROR_SUCCESS;
 }
 
@@ -200,20 +210,23 @@ X_RESULT ContentPackageStore::OpenPackage(std::string_view root_name, uint64_t x
   if (IsRootNameTaken(root_name)) return X_ERROR_ALREADY_EXISTS;
   const std::optional<PackagePlace> place = PlaceOf(xuid, record);
   if (!place || !place->HasFolder()) return X_ERROR_FILE_NOT_FOUND;
-  // Other content is large, and there to be read. A save opens on a full disk too.
-  const std::optional<PackageBackup> backup =
-      place->content_type == kSavedGameContent ? PackageBackup::Take(*place) : std::nullopt;
-  AddLocked(std::make_unique<MountedPackage>(kernel_state_, root_name, *place,
-                                             MountedPackage::Origin::kOpened, backup));
+  const auto saves = SavesOfLocked(*place);
+  if (!saves) return X_ERROR_ACCESS_DENIED;
+  MountLocked(root_name, *place, saves);
   return X_ERROR_SUCCESS;
 }
 
-void ContentPackageStore::AddLocked(std::unique_ptr<MountedPackage> package) {
-  open_packages_.push_back(std::move(package));
-  if (!flusher_.joinable()) {
-    flusher_ = thread::StartBackgroundThread(
-        "Save Flusher", [this](std::stop_token stop) { FlushBetweenSaves(stop); });
-  }
+void ContentPackageStore::MountLocked(std::string_view root_name, const PackagePlace& place,
+                                      std::shared_ptr<SavedFolder> saves) {
+  open_packages_.push_back(
+      std::make_unique<MountedPackage>(kernel_state_, root_name, place, std::move(saves)));
+  if (flusher_.joinable()) return;
+  flusher_ = thread::StartBackgroundThread("Save Flusher", [this](std::stop_token stop) {
+    constexpr std::chrono::milliseconds kPeriod(250);
+    while (thread::SleepUnlessStopped(stop, kPeriod)) {
+      FlushOpenPackages(SavedFolder::When::kBetweenSaves);
+    }
+  });
 }
 
 bool ContentPackageStore::IsPackageOpen(const XCONTENT_RECORD& record) {
@@ -232,22 +245,21 @@ std::filesystem::path ContentPackageStore::PackageHostFolder(std::string_view ro
 X_RESULT ContentPackageStore::FlushPackage(std::string_view root_name) {
   const std::lock_guard lock(mutex_);
   const auto package = FindRootLocked(root_name);
-  return package == open_packages_.end() ? X_ERROR_SUCCESS : (*package)->Flush();
+  const bool is_saved =
+      package == open_packages_.end() || (*package)->saves()->Commit(SavedFolder::When::kAsked);
+  return is_saved ? X_ERROR_SUCCESS : X_ERROR_DISK_FULL;
 }
 
-void ContentPackageStore::FlushBetweenSaves(std::stop_token stop) {
-  constexpr std::chrono::milliseconds kPeriod(250);
-  while (thread::SleepUnlessStopped(stop, kPeriod)) {
-    const std::lock_guard lock(mutex_);
-    for (const auto& package : open_packages_) {
-      package->FlushUnasked(MountedPackage::When::kBetweenSaves);
-    }
+// The disk is waited for without the lock, so that the title may open and close others.
+void ContentPackageStore::FlushOpenPackages(SavedFolder::When when) {
+  std::vector<std::shared_ptr<SavedFolder>> folders;
+  {
+    // One of the title's threads that hangs may hold it for ever.
+    const std::unique_lock lock(mutex_, std::chrono::seconds(1));
+    if (!lock) return;
+    for (const auto& package : open_packages_) folders.push_back(package->saves());
   }
-}
-
-void ContentPackageStore::FlushOpenPackages() {
-  const std::lock_guard lock(mutex_);
-  for (const auto& package : open_packages_) package->FlushUnasked(MountedPackage::When::kNow);
+  for (const auto& saves : folders) saves->Commit(when);
 }
 
 X_RESULT ContentPackageStore::ClosePackage(std::string_view root_name) {
@@ -262,15 +274,22 @@ X_RESULT ContentPackageStore::ClosePackageFor(const XCONTENT_RECORD& record) {
 
 X_RESULT ContentPackageStore::CloseLocked(OpenPackages::iterator package) {
   if (package == open_packages_.end()) return X_ERROR_FILE_NOT_FOUND;
-  const X_RESULT result = (*package)->Close();
+  const std::shared_ptr<SavedFolder> saves = (*package)->saves();
   open_packages_.erase(package);
-  return result;
+  const bool is_saved = saves->Commit(SavedFolder::When::kAsked);
+  const bool is_still_open = std::ranges::any_of(
+      open_packages_, [&](const auto& other) { return other->saves() == saves; });
+  if (!is_still_open) saves->End();
+  return is_saved ? X_ERROR_SUCCESS : X_ERROR_DISK_FULL;
 }
 
 void ContentPackageStore::SettleOpenPackages() {
   const std::lock_guard lock(mutex_);
-  for (const auto& package : open_packages_) package->Settle();
-  open_packages_.clear();
+  while (!open_packages_.empty()) {
+    const std::shared_ptr<SavedFolder> saves = open_packages_.back()->saves();
+    if (!saves->Commit(SavedFolder::When::kAfterPause)) saves->End();
+    CloseLocked(open_packages_.end() - 1);
+  }
 }
 
 X_RESULT ContentPackageStore::DeletePackage(uint64_t xuid, const XCONTENT_RECORD& record) {
@@ -279,14 +298,11 @@ X_RESULT ContentPackageStore::DeletePackage(uint64_t xuid, const XCONTENT_RECORD
   if (!place) return X_ERROR_INVALID_PARAMETER;
   if (FindOpenPackageLocked(record) != open_packages_.end()) return X_ERROR_ACCESS_DENIED;
   if (!place->HasFolder() && !place->HasHeader()) return X_ERROR_FILE_NOT_FOUND;
-  // It goes without a backup too: this is how room is made on a full disk.
-  const std::optional<PackageBackup> backup = PackageBackup::Take(*place);
-  if (!place->Remove()) {
-    if (backup) backup->Restore();
-    return X_ERROR_ACCESS_DENIED;
-  }
-  PackageBackup::DiscardAllOf(*place);
-  return X_ERROR_SUCCESS;
+  const auto saves = SavesOfLocked(*place);
+  if (!saves) return X_ERROR_ACCESS_DENIED;
+  const bool is_removed = XSucceeded(saves->Remove()) && saves->Commit(SavedFolder::When::kAsked);
+  saves->End();
+  return is_removed ? X_ERROR_SUCCESS : X_ERROR_ACCESS_DENIED;
 }
 
 X_RESULT ContentPackageStore::ForceDeletePackage(uint64_t xuid, const XCONTENT_RECORD& record) {

@@ -42,7 +42,7 @@ bool UnpackFile(filesystem::Entry& entry, const std::filesystem::path& path) {
     if (XFailed(source->Read(buffer.data(), buffer.size(), offset, &read)) || !read) return false;
     if (!target->Write(offset, buffer.data(), read, &written) || written != read) return false;
   }
-  return target->Flush();
+  return true;
 }
 
 bool Unpack(filesystem::Device& container, const std::filesystem::path& package_folder) {
@@ -79,16 +79,16 @@ X_RESULT ContentPackageStore::InstallPackageFile(const std::filesystem::path& co
   const std::lock_guard lock(mutex_);
   const std::optional<PackagePlace> place = PlaceOf(0, record);
   if (!place || FindOpenPackageLocked(record) != open_packages_.end()) return X_ERROR_ACCESS_DENIED;
-  const std::optional<PackageBackup> backup = PackageBackup::Take(*place);
-  if (!backup) return X_ERROR_ACCESS_DENIED;
-  const bool is_unpacked = place->MakeAnew() && Unpack(container, place->PackageFolder());
-  const X_RESULT result = is_unpacked ? WriteHeader(*place, record) : X_ERROR_ACCESS_DENIED;
-  if (result == X_ERROR_SUCCESS) {
-    PackageBackup::DiscardAllOf(*place);
-  } else {
-    backup->Restore();
-  }
-  return result;
+  const auto saves = SavesOfLocked(*place);
+  if (!saves) return X_ERROR_ACCESS_DENIED;
+  const auto unpack = [&](const std::filesystem::path& folder) {
+    return Unpack(container, folder);
+  };
+  const bool is_installed = XSucceeded(saves->MakeAnew(HeaderOf(*place, record))) &&
+                            XSucceeded(saves->Fill(unpack)) &&
+                            saves->Commit(filesystem::SavedFolder::When::kAsked);
+  saves->End();
+  return is_installed ? X_ERROR_SUCCESS : X_ERROR_ACCESS_DENIED;
 }
 
 }  // namespace zub::system::xam

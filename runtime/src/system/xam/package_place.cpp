@@ -6,6 +6,7 @@
 #include <cstring>
 
 #include "zub/core/host_files.h"
+#include "zub/core/text.h"
 
 namespace zub::system::xam {
 
@@ -22,10 +23,6 @@ std::optional<XCONTENT_RECORD> ReadRecordFile(const std::filesystem::path& file)
   if (!bytes || bytes->size() < sizeof(record)) return std::nullopt;
   std::memcpy(&record, bytes->data(), sizeof(record));
   return record;
-}
-
-bool WriteRecordFile(const std::filesystem::path& file, const XCONTENT_RECORD& record) {
-  return filesystem::ReplaceFile(file, {reinterpret_cast<const char*>(&record), sizeof(record)});
 }
 
 std::filesystem::path PackagePlace::PackageTypeFolder() const {
@@ -46,17 +43,28 @@ bool PackagePlace::HasHeader() const {
   return std::filesystem::is_regular_file(HeaderFilePath(), error);
 }
 
-bool PackagePlace::Remove() const {
-  std::error_code error;
-  std::filesystem::remove_all(PackageFolder(), error);
-  if (HasFolder()) return false;
-  std::filesystem::remove(HeaderFilePath(), error);
-  return true;
+filesystem::SavedFolder::Places PackagePlace::SavePlaces() const {
+  const std::string backup =
+      fmt::format("{:016X}-{:08X}-{:08X}-{}", xuid, title_id, content_type, name);
+  return {PackageFolder(), HeaderFilePath(), BackupsFolder(content_root) / backup};
 }
 
-bool PackagePlace::MakeAnew() const {
-  std::error_code error;
-  return Remove() && std::filesystem::create_directories(PackageFolder(), error);
+std::filesystem::path PackagePlace::BackupsFolder(const std::filesystem::path& content_root) {
+  return content_root / "Unfinished";
+}
+
+std::optional<PackagePlace> PackagePlace::OfBackup(const std::filesystem::path& backup) {
+  // 16, 8 and 8 digits, with a dash behind each. A dot in front means that it does not count.
+  std::string text = backup.filename();
+  if (text.starts_with('.')) text.erase(0, 1);
+  if (text.size() <= 35) return std::nullopt;
+  const auto number = [&](size_t start, size_t digits) {
+    return ParseNumber<uint64_t>(text.substr(start, digits), 16).value_or(0);
+  };
+  const PackagePlace place = {backup.parent_path().parent_path(), number(0, 16),
+                              static_cast<uint32_t>(number(17, 8)),
+                              static_cast<uint32_t>(number(26, 8)), text.substr(35)};
+  return place.SavePlaces().backup.filename() == text ? std::optional(place) : std::nullopt;
 }
 
 }  // namespace zub::system::xam

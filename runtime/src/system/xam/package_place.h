@@ -7,6 +7,7 @@
 #include <string>
 #include <string_view>
 
+#include "zub/filesystem/saved_folder.h"
 #include "zub/system/content_packages.h"
 
 namespace zub::system::xam {
@@ -16,7 +17,6 @@ bool IsPlainName(std::string_view name);
 
 // What follows the record in the file is ignored.
 std::optional<XCONTENT_RECORD> ReadRecordFile(const std::filesystem::path& file);
-bool WriteRecordFile(const std::filesystem::path& file, const XCONTENT_RECORD& record);
 
 struct PackagePlace {
   std::filesystem::path content_root;
@@ -34,12 +34,16 @@ struct PackagePlace {
 
   bool HasFolder() const;
   bool HasHeader() const;
-  // Folder and header. False when the folder is still there.
-  bool Remove() const;
-  // Leaves an empty folder without a header.
-  bool MakeAnew() const;
+
+  // With a backup in "<content root>/Unfinished", under a name that tells which package it is.
+  filesystem::SavedFolder::Places SavePlaces() const;
+  static std::filesystem::path BackupsFolder(const std::filesystem::path& content_root);
+  static std::optional<PackagePlace> OfBackup(const std::filesystem::path& backup);
 
   bool operator==(const PackagePlace&) const = default;
 };
+
+// The bytes of its header file.
+std::string HeaderOf(const PackagePlace& place, XCONTENT_RECORD record);
 
 }  // namespace zub::system::xam

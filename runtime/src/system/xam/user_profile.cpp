@@ -1,9 +1,9 @@
 #include "zub/system/user_profile.h"
 
-#include <cstdlib>
 #include <optional>
 #include <string_view>
 
+#include "user_identity.h"
 #include "zub/core/flags.h"
 #include "zub/core/host_files.h"
 #include "zub/core/log.h"
@@ -14,7 +14,7 @@
 ZUB_FLAG_STRING(user_gamertag, zub::system::xam::UserProfile::kDefaultGamertag, "XLive",
                 "Gamertag for the local profile and XLive web registration");
 ZUB_FLAG_STRING(user_xuid, "", "XLive",
-                "Local profile XUID. Empty derives one from gamertag and machine name");
+                "Local profile XUID. Empty takes the one that is kept with the saves");
 
 namespace zub::system::xam {
 namespace {
@@ -39,21 +39,9 @@ std::optional<uint64_t> ConfiguredXuid() {
   return value & ~kReservedXuidBits ? value & ~kReservedXuidBits : UserProfile::kDefaultXuid;
 }
 
-std::string_view MachineName() {
-  for (const char* variable : {"COMPUTERNAME", "HOSTNAME"}) {
-    const char* const name = std::getenv(variable);
-    if (name && *name) return name;
-  }
-  return "local";
-}
-
-// From the 64-bit FNV-1a hash of the bytes.
-uint64_t DerivedXuid(std::string_view gamertag) {
-  uint64_t hash = 0xCBF29CE484222325;
-  for (const uint8_t byte : fmt::format("{}@{}", gamertag, MachineName())) {
-    hash = (hash ^ byte) * 0x100000001B3;
-  }
-  return 0xB100000000000000 | (hash & 0x003FFFFFFFFFFFFF);
+uint64_t FindXuid(const std::filesystem::path& content_root, std::string_view gamertag) {
+  const std::optional<uint64_t> configured = ConfiguredXuid();
+  return configured ? *configured : KeptXuid(content_root, gamertag);
 }
 
 // A setting's file holds its bytes and nothing else.
@@ -107,10 +95,10 @@ std::vector<std::pair<uint32_t, UserProfile::Setting>> DefaultSettings() {
 
 }  // namespace
 
-UserProfile::UserProfile(KernelState* kernel_state)
+UserProfile::UserProfile(KernelState* kernel_state, const std::filesystem::path& content_root)
     : kernel_state_(kernel_state),
       gamertag_(ConfiguredGamertag()),
-      xuid_(ConfiguredXuid().value_or(DerivedXuid(gamertag_))) {
+      xuid_(FindXuid(content_root, gamertag_)) {
   ZUB_INFO(Sys, "User profile: gamertag='{}' xuid={:016X}", gamertag_, xuid_);
   for (auto& [id, setting] : DefaultSettings()) settings_[id] = {std::move(setting)};
 }

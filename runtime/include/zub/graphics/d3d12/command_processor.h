@@ -90,8 +90,9 @@ class D3D12CommandProcessor final : public CommandProcessor {
   void CheckSubmissionFence(uint64_t await_submission);
   // Ends the open submission. False when the GPU did not get through everything.
   bool AwaitAllSubmissions();
-  // False when that would wait for pipelines.
-  bool CanEndSubmissionImmediately() const;
+
+  // For those who answer the guest.
+  using CommandProcessor::WritePhysical;
 
   // After tile mappings were changed on the queue.
   void MarkQueueOperationsPending() { timeline_->MarkQueueOperationsPending(); }
@@ -166,11 +167,14 @@ class D3D12CommandProcessor final : public CommandProcessor {
   void WriteRegisterBlock(uint32_t first_index, std::span<const be_u32> values) override;
   bool OnConstantsWritten(uint32_t first_index, size_t count);
   void MakeCoherent() override;
+  void ReportWrite(uint32_t physical_address, uint32_t size) override;
   void OnGammaTableWritten() override;
   void OnGammaPwlWritten() override;
   Shader* RegisterGuestShader(xenos::ShaderType type, uint32_t guest_address,
                               std::span<const be_u32> microcode) override;
   bool ExecutePacketType3_EVENT_WRITE_ZPD(pm4::Payload payload) override;
+  void SettleQueries() override;
+  bool TrySettleQueries() override;
   bool IssueCopy() override;
   void IssueSwap(uint32_t front_buffer_address, uint32_t width, uint32_t height) override;
   void OnSwapSuppressed() override;

@@ -20,6 +20,7 @@
 #include "zub/graphics/d3d12/command_processor.h"
 #include "zub/graphics/d3d12/flags.h"
 #include "zub/graphics/d3d12/render_target_cache.h"
+#include "zub/graphics/d3d12/shared_memory.h"
 #include "zub/graphics/d3d12/texture_cache.h"
 #include "zub/graphics/graphics_system.h"
 #include "zub/ui/d3d12/d3d12_presenter.h"
@@ -73,6 +74,10 @@ void D3D12CommandProcessor::MakeCoherent() {
   CommandProcessor::MakeCoherent();
 }
 
+void D3D12CommandProcessor::ReportWrite(uint32_t physical_address, uint32_t size) {
+  shared_memory_->RangeWrittenByPacket(physical_address, size);
+}
+
 void D3D12CommandProcessor::OnGammaTableWritten() {
   guest_output_->gamma_ramp().Invalidate(GammaRampKind::kTable);
 }
@@ -89,12 +94,14 @@ Shader* D3D12CommandProcessor::RegisterGuestShader(xenos::ShaderType type,
 
 bool D3D12CommandProcessor::ExecutePacketType3_EVENT_WRITE_ZPD(pm4::Payload payload) {
   if (!occlusion_queries_->ServesEvents()) {
+    SettleQueries();
     return CommandProcessor::ExecutePacketType3_EVENT_WRITE_ZPD(payload);
   }
   const uint32_t initiator = reg::FromWord<pm4::EventInfo>(payload[0]).event_type;
   WriteRegister(reg::VGT_EVENT_INITIATOR, initiator);
 
   const uint32_t address = register_file_[reg::RB_SAMPLE_COUNT_ADDR];
+  if (occlusion_queries_->IsOwed(address)) SettleQueries();
   pm4::SampleCounts record;
   const uint8_t* const stored = PhysicalRange(address, sizeof record);
   if (!stored) {
@@ -102,11 +109,13 @@ bool D3D12CommandProcessor::ExecutePacketType3_EVENT_WRITE_ZPD(pm4::Payload payl
     return true;
   }
   std::memcpy(&record, stored, sizeof record);
-  if (const auto counts = occlusion_queries_->HandleEvent(initiator, address, record)) {
-    WritePhysical(address, &*counts, sizeof *counts);
-  }
+  occlusion_queries_->HandleEvent(initiator, address, record);
   return true;
 }
+
+void D3D12CommandProcessor::SettleQueries() { occlusion_queries_->Settle(); }
+
+bool D3D12CommandProcessor::TrySettleQueries() { return occlusion_queries_->TrySettle(); }
 
 bool D3D12CommandProcessor::IssueCopy() {
   const uint64_t number = probes_->frame().copy_packets;

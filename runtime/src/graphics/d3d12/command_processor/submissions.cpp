@@ -49,6 +49,7 @@ void D3D12CommandProcessor::OpenSubmission() {
   viewport_cache_->Forget();
   descriptor_heaps_->OnSubmissionBegin();
   bindings_->OnSubmissionBegin();
+  shared_memory_->OnSubmissionBegin();
   render_target_cache_->OnSubmissionBegin();
   primitive_processor_->OnSubmissionBegin();
   texture_cache_->OnSubmissionBegin(submission_current());
@@ -93,14 +94,14 @@ bool D3D12CommandProcessor::EndSubmission(bool is_swap) {
 }
 
 bool D3D12CommandProcessor::Submit(Qx4HitchScope& stage) {
-  occlusion_queries_->AbandonActiveQuery();
+  occlusion_queries_->OnSubmissionEnd();
   stage.Next("D3D12.EndSubmission.PipelineCacheEndSubmission");
   pipeline_cache_->EndSubmission();
   stage.Next("D3D12.EndSubmission.SubmitBarriers");
   recorder_.FlushQueuedBarriers();
 
   stage.Next("D3D12.EndSubmission.RecordDeferredCommandList");
-  HRESULT result = timeline_->Record(recorder_.list());
+  HRESULT result = timeline_->Record({&shared_memory_->FinishEarlyUploads(), &recorder_.list()});
   if (SUCCEEDED(result)) {
     stage.Next("D3D12.EndSubmission.ExecuteCommandLists");
     timeline_->Execute();
@@ -171,17 +172,13 @@ bool D3D12CommandProcessor::AwaitAllSubmissions() {
          SUCCEEDED(provider_.GetDevice()->GetDeviceRemovedReason());
 }
 
-bool D3D12CommandProcessor::CanEndSubmissionImmediately() const {
-  return !submission_open_ || !pipeline_cache_->HasPendingPipelineCreations();
-}
-
 void D3D12CommandProcessor::AfterPrimaryBuffer() {
   // With its next commands the guest may hand over more vertices, in a buffer that stays set.
   residency_->ForgetVertexBuffers();
 
   // The sooner the GPU has the work, the less the swap waits for it.
   if (!FLAGS(d3d12_submit_on_primary_buffer_end) || !submission_open_ ||
-      occlusion_queries_->is_active() || !CanEndSubmissionImmediately()) {
+      occlusion_queries_->is_active()) {
     return;
   }
   if (++primary_buffers_in_submission_ >= FLAGS(d3d12_primary_buffer_submit_interval)) {

@@ -31,7 +31,6 @@ class CreationQueue {
   bool has_threads() const { return !threads_.empty(); }
 
   void Add(uint32_t priority, Job job);
-  bool HasPendingPipelineCreations() const;
 
   // The command thread: does what no other has taken.
   void DrainCreationQueue();
@@ -50,7 +49,7 @@ class CreationQueue {
 
   ShaderCompiler& compiler_;
 
-  mutable std::mutex mutex_;
+  std::mutex mutex_;
   std::condition_variable job_added_;
   std::condition_variable job_done_;
   std::priority_queue<Entry> queue_;

@@ -135,7 +135,13 @@ const PipelineCache::Pipeline* PipelineCache::ConfigurePipeline(const Draw& draw
   return pipeline;
 }
 
+// Asynchronously made ones have no draws yet, and others may have been queued before the setting
+// was changed.
 void PipelineCache::EndSubmission() {
+  if (!FLAGS(async_shader_compilation)) AwaitCreations();
+}
+
+void PipelineCache::AwaitCreations() {
   creation_queue_.DrainCreationQueue();
   creation_queue_.AwaitJobsInFlight();
 }

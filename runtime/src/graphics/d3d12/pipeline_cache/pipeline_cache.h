@@ -59,8 +59,7 @@ class PipelineCache {
   // Null when the draw cannot be drawn. Another thread may still be working on it.
   const Pipeline* ConfigurePipeline(const Draw& draw, Translations translations);
 
-  bool HasPendingPipelineCreations() const { return creation_queue_.HasPendingPipelineCreations(); }
-  // Afterwards every pipeline has been created, or has failed.
+  // Before the draws of a submission are given to the GPU.
   void EndSubmission();
 
   // Loads what the title has used before, and stores what is new from then on.
@@ -84,6 +83,8 @@ class PipelineCache {
   ID3D12RootSignature* FindRootSignature(const PipelineDescription& description,
                                          Translations translations);
   void QueueCreation(Pipeline& pipeline, uint32_t written_targets);
+  // Afterwards every pipeline has been created, or has failed.
+  void AwaitCreations();
   void CreateStateObject(Pipeline& pipeline);
 
   void LoadShaders(std::span<const StoredShader> stored,

@@ -57,7 +57,7 @@ uint32_t UsedTargets(const PipelineDescription& description) {
 
 void PipelineCache::InitializeShaderStorage(const std::filesystem::path& root, uint32_t title_id,
                                             bool blocking) {
-  EndSubmission();
+  AwaitCreations();
   storage_.reset();
 
   ShaderStorage::Contents stored;

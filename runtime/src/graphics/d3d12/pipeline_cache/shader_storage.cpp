@@ -91,34 +91,33 @@ ShaderStorage::File::File(const std::filesystem::path& path)
   if (file_) std::setvbuf(file_.get(), nullptr, _IONBF, 0);
 }
 
-std::optional<std::vector<uint8_t>> ShaderStorage::File::Read(std::span<const uint8_t> header) {
+void ShaderStorage::File::Load(std::span<const uint8_t> header,
+                               const std::function<size_t(std::span<const uint8_t>)>& parse) {
   FILE* file = file_.get();
+  const filesystem::StdioFileLock lock(file);
   std::vector<uint8_t> bytes(
       filesystem::Seek(file, 0, SEEK_END) ? std::max<int64_t>(filesystem::Tell(file), 0) : 0);
-  if (bytes.size() < header.size() || !filesystem::Seek(file, 0, SEEK_SET)) return std::nullopt;
+  filesystem::Seek(file, 0, SEEK_SET);
   bytes.resize(std::fread(bytes.data(), 1, bytes.size(), file));
-  if (std::ranges::mismatch(header, bytes).in1 != header.end()) return std::nullopt;
-  bytes.erase(bytes.begin(), bytes.begin() + header.size());
-  return bytes;
-}
 
-void ShaderStorage::File::Keep(std::span<const uint8_t> header, size_t size) {
-  size_ = size ? header.size() + size : 0;
-  if (!filesystem::TruncateStdioFile(file_.get(), size_) ||
-      !filesystem::Seek(file_.get(), 0, SEEK_END)) {
-    file_.reset();
-  }
-  if (size == 0) Append(header);
+  const bool is_new = std::ranges::mismatch(header, bytes).in1 != header.end();
+  const size_t good = is_new ? 0 : header.size() + parse(std::span(bytes).subspan(header.size()));
+  has_failed_ = !filesystem::TruncateStdioFile(file, good);
+  if (is_new) Write(header);
 }
 
 void ShaderStorage::File::Append(std::span<const uint8_t> bytes) {
-  if (!file_ || bytes.empty()) return;
-  if (std::fwrite(bytes.data(), 1, bytes.size(), file_.get()) == bytes.size()) {
-    size_ += bytes.size();
-  } else {
-    filesystem::TruncateStdioFile(file_.get(), size_);
-    file_.reset();
-  }
+  if (bytes.empty()) return;
+  const filesystem::StdioFileLock lock(file_.get());
+  Write(bytes);
+}
+
+void ShaderStorage::File::Write(std::span<const uint8_t> bytes) {
+  FILE* file = file_.get();
+  if (has_failed_ || !filesystem::Seek(file, 0, SEEK_END)) return;
+  const int64_t size = filesystem::Tell(file);
+  has_failed_ = std::fwrite(bytes.data(), 1, bytes.size(), file) != bytes.size();
+  if (has_failed_) filesystem::TruncateStdioFile(file, size);
 }
 
 std::unique_ptr<ShaderStorage> ShaderStorage::Open(const std::filesystem::path& root,
@@ -148,14 +147,12 @@ std::unique_ptr<ShaderStorage> ShaderStorage::Open(const std::filesystem::path& 
   }
 
   const PipelineFileHeader pipeline_header = {.path = {'D', 'X', 'R', edram_is_rov ? 'O' : 'T'}};
-  const auto pipelines = pipeline_file.Read(BytesOf(pipeline_header));
-  pipeline_file.Keep(BytesOf(pipeline_header),
-                     pipelines ? ParsePipelines(*pipelines, contents.pipelines) : 0);
-
-  const ShaderFileHeader shader_header;
-  const auto shaders = shader_file.Read(BytesOf(shader_header));
-  shader_file.Keep(BytesOf(shader_header),
-                   shaders ? ParseShaders(*shaders, contents.shaders.emplace()) : 0);
+  pipeline_file.Load(BytesOf(pipeline_header), [&](std::span<const uint8_t> bytes) {
+    return ParsePipelines(bytes, contents.pipelines);
+  });
+  shader_file.Load(BytesOf(ShaderFileHeader{}), [&](std::span<const uint8_t> bytes) {
+    return ParseShaders(bytes, contents.shaders.emplace());
+  });
 
   return std::unique_ptr<ShaderStorage>(
       new ShaderStorage(std::move(shader_file), std::move(pipeline_file), generation));

@@ -1,13 +1,15 @@
 // The two files in which a title's shaders and pipeline descriptions wait for its next start.
 //
 // Both are a header and then records that carry their own hash, and both only grow. They are not
-// trusted: the first record that is cut or damaged goes, with everything behind it.
+// trusted: the first record that is cut or damaged goes, with everything behind it. Copies of the
+// program share them, and take turns.
 #pragma once
 
 #include <condition_variable>
 #include <cstdint>
 #include <cstdio>
 #include <filesystem>
+#include <functional>
 #include <memory>
 #include <mutex>
 #include <optional>
@@ -54,16 +56,18 @@ class ShaderStorage {
     explicit File(const std::filesystem::path& path);
 
     bool is_open() const { return file_ != nullptr; }
-    // What follows `header`. A file that does not begin with it has nothing.
-    std::optional<std::vector<uint8_t>> Read(std::span<const uint8_t> header);
-    // Makes the file that header and the first `size` bytes of what Read gave.
-    void Keep(std::span<const uint8_t> header, size_t size);
-    // Whole or not at all; after a failure, no more.
+    // Gives `parse` what follows the header, and keeps as many bytes of it as that answers. A file
+    // that does not begin with the header begins anew.
+    void Load(std::span<const uint8_t> header,
+              const std::function<size_t(std::span<const uint8_t>)>& parse);
     void Append(std::span<const uint8_t> bytes);
 
    private:
+    // Whole or not at all; after a failure, no more.
+    void Write(std::span<const uint8_t> bytes);
+
     std::unique_ptr<FILE, int (*)(FILE*)> file_;
-    int64_t size_ = 0;
+    bool has_failed_ = false;
   };
 
   ShaderStorage(File shader_file, File pipeline_file, uint32_t generation);

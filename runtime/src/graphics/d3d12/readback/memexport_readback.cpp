@@ -30,6 +30,10 @@ void MemexportReadback::MemexportReadbackFull(Ranges ranges, uint32_t total) {
 void MemexportReadback::MemexportReadbackFast(Ranges ranges, uint32_t total) {
   const Qx4HitchScope stage("D3D12.MemexportReadback.FastPath", processor_.frame_current(), total);
   ReadbackCache::Entry& entry = cache_.Use(ranges.front().base, total);
+  // Draws with other ranges can have the same first one and the same total.
+  const ReadbackCache::Slot* earlier = cache_.FindNewestFilled(entry, ranges);
+  if (earlier) Deliver(ranges, earlier->buffer);
+
   ReadbackCache::Slot& slot = entry.written();
   if (!slot.buffer.data) {
     slot.buffer = ReadbackBuffer::Create(processor_.provider(), ReadbackAllocationSize(total));
@@ -38,15 +42,7 @@ void MemexportReadback::MemexportReadbackFast(Ranges ranges, uint32_t total) {
   Copy(ranges, slot.buffer);
   slot.submission = processor_.submission_current();
   slot.ranges.assign(ranges.begin(), ranges.end());
-
-  // Draws with other ranges can have the same first one and the same total.
-  const ReadbackCache::Slot& earlier = entry.earlier();
-  if (earlier.ranges == slot.ranges && cache_.IsReady(earlier)) {
-    Deliver(ranges, earlier.buffer);
-  } else if (processor_.AwaitAllSubmissions()) {
-    Deliver(ranges, slot.buffer);
-  }
-  entry.Flip();
+  if (!earlier && processor_.AwaitAllSubmissions()) Deliver(ranges, slot.buffer);
 }
 
 bool MemexportReadback::RequestReadbackBuffer(uint32_t size) {

@@ -2,6 +2,7 @@
 
 #include <fmt/ranges.h>
 
+#include <algorithm>
 #include <array>
 #include <bit>
 #include <utility>
@@ -60,8 +61,8 @@ bool OcclusionQueries::ServesEvents() {
   return false;
 }
 
-std::optional<pm4::SampleCounts> OcclusionQueries::HandleEvent(uint32_t initiator, uint32_t address,
-                                                               const pm4::SampleCounts& record) {
+void OcclusionQueries::HandleEvent(uint32_t initiator, uint32_t address,
+                                   const pm4::SampleCounts& record) {
   PROBE(event,
         "event #{} initiator={} sample_addr=0x{:08X} is_end={} end_zpass={} end_zfail={} active={} "
         "active_addr=0x{:08X} values={:08X}",
@@ -70,7 +71,12 @@ std::optional<pm4::SampleCounts> OcclusionQueries::HandleEvent(uint32_t initiato
         pm4::SampleCounts{.depth_failed = record.depth_failed}.IsQueryEnd(), is_active(),
         active_ ? active_->address : 0,
         fmt::join(std::bit_cast<std::array<uint32_t, 8>>(record), " "));
-  return record.IsQueryEnd() ? HandleEnd(address) : HandleBegin(address);
+  if (record.IsQueryEnd()) {
+    HandleEnd(address);
+  } else {
+    HandleBegin(address);
+  }
+  WriteRecords();
 }
 
 void OcclusionQueries::HandleEventOutsideOfMemory(uint32_t address) {
@@ -78,7 +84,8 @@ void OcclusionQueries::HandleEventOutsideOfMemory(uint32_t address) {
   Disable();
 }
 
-std::optional<pm4::SampleCounts> OcclusionQueries::HandleBegin(uint32_t address) {
+void OcclusionQueries::HandleBegin(uint32_t address) {
+  events_.push_back({.address = address});
   if (active_ && active_->address != address) {
     PROBE(mismatch, "disable #{}: begin address mismatch active=0x{:08X} new=0x{:08X}",
           active_->address, address);
@@ -86,13 +93,13 @@ std::optional<pm4::SampleCounts> OcclusionQueries::HandleBegin(uint32_t address)
   } else if (!BeginGuestOcclusionQuery(address)) {
     PROBE(begin_failed, "fallback #{}: begin failed sample_addr=0x{:08X}", address);
   }
-  return Total();
 }
 
-std::optional<pm4::SampleCounts> OcclusionQueries::HandleEnd(uint32_t address) {
+void OcclusionQueries::HandleEnd(uint32_t address) {
   if (!active_) {
     PROBE(end_alone, "fallback #{}: end without active query sample_addr=0x{:08X}", address);
-    return FakeEnd();
+    FakeEnd(address);
+    return;
   }
   if (active_->address != address) {
     PROBE(split, "split query #{}: begin_addr=0x{:08X} end_addr=0x{:08X}", active_->address,
@@ -100,9 +107,8 @@ std::optional<pm4::SampleCounts> OcclusionQueries::HandleEnd(uint32_t address) {
   }
   if (!EndGuestOcclusionQuery(address)) {
     PROBE(end_failed, "fallback #{}: end failed sample_addr=0x{:08X}", address);
-    return FakeEnd();
+    FakeEnd(address);
   }
-  return Total();
 }
 
 bool OcclusionQueries::BeginGuestOcclusionQuery(uint32_t address) {
@@ -112,45 +118,95 @@ bool OcclusionQueries::BeginGuestOcclusionQuery(uint32_t address) {
     Disable();
     return false;
   }
+  if (next_index_ == kQueryCount) {
+    Settle();
+    next_index_ = next_to_resolve_ = 0;
+  }
   if (!processor_.BeginSubmission(true)) return false;
-  active_ = {address, std::exchange(next_index_, (next_index_ + 1) % kQueryCount)};
+  active_ = {address, next_index_++};
   processor_.recorder().list().BeginQuery(heap_.Get(), kType, active_->index);
   return true;
 }
 
-bool OcclusionQueries::EndGuestOcclusionQuery(uint32_t address) {
+bool OcclusionQueries::EndGuestOcclusionQuery(std::optional<uint32_t> address) {
   const uint32_t index = std::exchange(active_, std::nullopt)->index;
   if (!processor_.BeginSubmission(true)) return false;
-  DeferredCommandList& list = processor_.recorder().list();
-  list.EndQuery(heap_.Get(), kType, index);
-  list.ResolveQueryData(heap_.Get(), kType, index, 1, results_.resource.Get(),
-                        index * sizeof(uint64_t));
-  if (!processor_.AwaitAllSubmissions()) return false;
-
-  const uint64_t raw = reinterpret_cast<const uint64_t*>(results_.data)[index];
-  const uint32_t area = processor_.texture_cache().draw_resolution_scale().area();
-  const uint64_t normalized = (raw + area / 2) / area;
-  total_ += normalized;
-  PROBE(result, "result #{} host_index={} sample_addr=0x{:08X} raw={} normalized={} cumulative={}",
-        index, address, raw, normalized, total_);
+  processor_.recorder().list().EndQuery(heap_.Get(), kType, index);
+  last_submission_ = processor_.submission_current();
+  events_.push_back({.address = address, .index = index, .submission = last_submission_});
   return true;
 }
 
-std::optional<pm4::SampleCounts> OcclusionQueries::FakeEnd() {
+void OcclusionQueries::FakeEnd(uint32_t address) {
   const int32_t samples = FLAGS(query_occlusion_fake_sample_count);
-  if (samples < 0) return std::nullopt;
-  total_ += samples;
-  return Total();
+  if (samples < 0) return;
+  events_.push_back({.address = address, .made_up_samples = static_cast<uint32_t>(samples)});
 }
 
-pm4::SampleCounts OcclusionQueries::Total() const {
-  return {.total = {LowHalf(total_), 0}, .passed = {LowHalf(total_), 0}};
+bool OcclusionQueries::IsOwed(uint32_t address) const {
+  return std::ranges::any_of(events_, [address](const Event& event) {
+    return event.address && (*event.address ^ address) % xenos::kPhysicalMemorySize == 0;
+  });
 }
 
-void OcclusionQueries::AbandonActiveQuery() {
-  if (const auto query = std::exchange(active_, std::nullopt)) {
-    processor_.recorder().list().EndQuery(heap_.Get(), kType, query->index);
+void OcclusionQueries::Settle() {
+  if (events_.empty()) return;
+  SubmitQueries();
+  processor_.CheckSubmissionFence(last_submission_);
+  WriteRecords();
+}
+
+bool OcclusionQueries::TrySettle() {
+  if (events_.empty()) return true;
+  SubmitQueries();
+  processor_.CheckSubmissionFence(0);
+  WriteRecords();
+  return events_.empty();
+}
+
+// Has the GPU get to work on them. The guest's active query goes on in the next submission.
+void OcclusionQueries::SubmitQueries() {
+  if (last_submission_ != processor_.submission_current()) return;
+  const std::optional<Query> interrupted = active_;
+  if (interrupted) EndGuestOcclusionQuery(std::nullopt);
+  processor_.EndSubmission(false);
+  if (interrupted) BeginGuestOcclusionQuery(interrupted->address);
+}
+
+// In the guest's order, up to the first that the GPU has still to count for.
+void OcclusionQueries::WriteRecords() {
+  const auto* const results = reinterpret_cast<const uint64_t*>(results_.data);
+  const uint32_t area = processor_.texture_cache().draw_resolution_scale().area();
+  auto event = events_.begin();
+  for (; event != events_.end() && event->submission <= processor_.submission_completed();
+       ++event) {
+    if (event->index) samples_ += results[*event->index];
+    if (!event->address) continue;
+    const uint64_t raw = std::exchange(samples_, 0);
+    if (event->index) {
+      const uint64_t normalized = (raw + area / 2) / area;
+      total_ += normalized;
+      PROBE(result,
+            "result #{} host_index={} sample_addr=0x{:08X} raw={} normalized={} cumulative={}",
+            *event->index, *event->address, raw, normalized, total_);
+    }
+    total_ += event->made_up_samples;
+    const pm4::SampleCounts counts = {.total = {LowHalf(total_), 0},
+                                      .passed = {LowHalf(total_), 0}};
+    processor_.WritePhysical(*event->address, &counts, sizeof counts);
   }
+  events_.erase(events_.begin(), event);
+}
+
+void OcclusionQueries::OnSubmissionEnd() {
+  DeferredCommandList& list = processor_.recorder().list();
+  if (const auto query = std::exchange(active_, std::nullopt)) {
+    list.EndQuery(heap_.Get(), kType, query->index);
+  }
+  const uint32_t first = std::exchange(next_to_resolve_, next_index_);
+  if (first == next_index_) return;
+  list.ResolveQueryData(heap_.Get(), kType, first, next_index_ - first, results_.resource.Get(),
+                        first * sizeof(uint64_t));
 }
 
 // For good: this guest does not use queries in the way that the host's can follow.

@@ -1,11 +1,14 @@
 // The guest's occlusion queries, measured by the host's.
 //
-// The guest asks for a running count of samples before and after its draws, and subtracts. A host
-// query cannot outlive its submission; where one cannot serve, the count rises by a made-up number.
+// The guest asks for a running count of samples before and after its draws, and subtracts. It
+// cannot tell when it is answered until a packet tells it something else, so the answers wait for
+// that, and the GPU goes on meanwhile. A host query cannot outlive its submission; where one cannot
+// serve, the count rises by a made-up number.
 #pragma once
 
 #include <cstdint>
 #include <optional>
+#include <vector>
 
 #include "readback/readback_cache.h"
 #include "zub/core/log_limits.h"
@@ -24,13 +27,18 @@ class OcclusionQueries {
   // False, after a probe's line, when events have to be answered without the host.
   bool ServesEvents();
 
-  // What is to be written over the guest's record. An end waits for the GPU.
-  std::optional<pm4::SampleCounts> HandleEvent(uint32_t initiator, uint32_t address,
-                                               const pm4::SampleCounts& record);
+  void HandleEvent(uint32_t initiator, uint32_t address, const pm4::SampleCounts& record);
   void HandleEventOutsideOfMemory(uint32_t address);
+  // Whether the record there is still to be written.
+  bool IsOwed(uint32_t address) const;
+
+  // Waits until the GPU has counted, and writes all records.
+  void Settle();
+  // Writes those that the GPU has counted for. False when some are left.
+  bool TrySettle();
 
   // In the open submission, before that ends.
-  void AbandonActiveQuery();
+  void OnSubmissionEnd();
 
  private:
   using Counter = LogCounter<128, 1000>;
@@ -40,12 +48,21 @@ class OcclusionQueries {
     uint32_t index;
   };
 
-  std::optional<pm4::SampleCounts> HandleBegin(uint32_t address);
-  std::optional<pm4::SampleCounts> HandleEnd(uint32_t address);
+  // One of the guest's that has not been answered, or the end of a host query in between.
+  struct Event {
+    std::optional<uint32_t> address;  // of the record that gets the total
+    std::optional<uint32_t> index;    // of the host query whose samples are added
+    uint64_t submission = 0;          // that measures them
+    uint32_t made_up_samples = 0;
+  };
+
+  void HandleBegin(uint32_t address);
+  void HandleEnd(uint32_t address);
   bool BeginGuestOcclusionQuery(uint32_t address);
-  bool EndGuestOcclusionQuery(uint32_t address);
-  std::optional<pm4::SampleCounts> FakeEnd();
-  pm4::SampleCounts Total() const;
+  bool EndGuestOcclusionQuery(std::optional<uint32_t> address);
+  void FakeEnd(uint32_t address);
+  void SubmitQueries();
+  void WriteRecords();
   void Disable();
 
   D3D12CommandProcessor& processor_;
@@ -53,7 +70,12 @@ class OcclusionQueries {
   ReadbackBuffer results_;
   bool available_ = false;
   uint32_t next_index_ = 0;
+  uint32_t next_to_resolve_ = 0;
   std::optional<Query> active_;
+  uint64_t last_submission_ = 0;  // that measures any
+
+  std::vector<Event> events_;
+  uint64_t samples_ = 0;  // of the query whose end comes next, as far as they are known
   uint64_t total_ = 0;
 
   struct {

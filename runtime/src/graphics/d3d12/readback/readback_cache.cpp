@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
 #include "zub/core/bits.h"
 #include "zub/graphics/d3d12/command_processor.h"
@@ -39,13 +40,25 @@ void DeliverToGuest(const memory::Memory& memory, uint32_t address, const uint8_
 
 ReadbackCache::Entry& ReadbackCache::Use(uint32_t place, uint32_t length) {
   Entry& entry = entries_[uint64_t{place} << 32 | length];
-  entry.last_frame = processor_.frame_current();
+  const uint64_t frame = processor_.frame_current();
+  if (std::exchange(entry.last_frame, frame) != frame) {
+    entry.current = (entry.current + 1) % entry.slots.size();
+  }
   return entry;
 }
 
-bool ReadbackCache::IsReady(const Slot& slot) {
+const ReadbackCache::Slot* ReadbackCache::FindNewestFilled(
+    const Entry& entry, std::span<const draw_util::MemExportRange> ranges) {
   processor_.CheckSubmissionFence(0);
-  return slot.submission != 0 && slot.submission <= processor_.submission_completed();
+  const Slot* newest = nullptr;
+  for (const Slot& slot : entry.slots) {
+    if (slot.submission > (newest ? newest->submission : 0) &&
+        slot.submission <= processor_.submission_completed() &&
+        std::ranges::equal(slot.ranges, ranges)) {
+      newest = &slot;
+    }
+  }
+  return newest;
 }
 
 void ReadbackCache::PruneReadbackCache() {

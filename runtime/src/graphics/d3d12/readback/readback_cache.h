@@ -1,15 +1,17 @@
 // Buffers through which the CPU gets what the GPU has written into guest memory.
 //
-// To save waiting, what is read again and again has two of them: while the GPU fills one, the guest
-// is given the other, which is one time behind.
+// To save waiting, what is read again and again has one for each frame that the GPU may be working
+// on, and one more: the guest is given the newest that is filled.
 #pragma once
 
 #include <array>
 #include <cstdint>
+#include <span>
 #include <unordered_map>
 #include <vector>
 
 #include "platform/d3d12.h"
+#include "zub/graphics/d3d12/submission_timeline.h"
 #include "zub/graphics/draw_util.h"
 
 namespace zub::memory {
@@ -50,11 +52,10 @@ class ReadbackCache {
   };
 
   struct Entry {
+    // The current frame's.
     Slot& written() { return slots[current]; }
-    Slot& earlier() { return slots[1 - current]; }
-    void Flip() { current = 1 - current; }
 
-    std::array<Slot, 2> slots;
+    std::array<Slot, SubmissionTimeline::kFramesInFlight + 1> slots;
     uint32_t current = 0;
     uint64_t last_frame = 0;
   };
@@ -62,8 +63,9 @@ class ReadbackCache {
   explicit ReadbackCache(D3D12CommandProcessor& processor) : processor_(processor) {}
 
   Entry& Use(uint32_t place, uint32_t length);
-  // Whether the GPU has filled it by now.
-  bool IsReady(const Slot& slot);
+  // Null when the GPU has filled none of these ranges by now.
+  const Slot* FindNewestFilled(const Entry& entry,
+                               std::span<const draw_util::MemExportRange> ranges = {});
   // When a frame begins.
   void PruneReadbackCache();
 

@@ -40,6 +40,10 @@ ResolveReadback::ResolveReadback(D3D12CommandProcessor& processor, const memory:
 
 void ResolveReadback::ReadBack(Mode mode, uint32_t address, uint32_t length) {
   ReadbackCache::Entry& entry = cache_.Use(address, length);
+  const ReadbackCache::Slot* earlier =
+      mode == Mode::kFull ? nullptr : cache_.FindNewestFilled(entry);
+  if (earlier && mode == Mode::kFast) Deliver(address, length, earlier->buffer);
+
   ReadbackCache::Slot& slot = entry.written();
   if (!EnsureBuffer(slot.buffer, length)) return;
   if (!processor_.texture_cache().draw_resolution_scale().is_scaled()) {
@@ -48,15 +52,7 @@ void ResolveReadback::ReadBack(Mode mode, uint32_t address, uint32_t length) {
     return;
   }
   slot.submission = processor_.submission_current();
-
-  const ReadbackCache::Slot& earlier = entry.earlier();
-  if (mode == Mode::kFast && cache_.IsReady(earlier)) {
-    Deliver(address, length, earlier.buffer);
-  } else if (mode != Mode::kSome || earlier.submission == 0) {
-    if (!processor_.AwaitAllSubmissions()) return;
-    Deliver(address, length, slot.buffer);
-  }
-  entry.Flip();
+  if (!earlier && processor_.AwaitAllSubmissions()) Deliver(address, length, slot.buffer);
 }
 
 bool ResolveReadback::EnsureBuffer(ReadbackBuffer& buffer, uint32_t length) const {

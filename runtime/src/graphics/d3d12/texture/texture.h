@@ -46,14 +46,18 @@ class D3D12Texture final : public TextureCache::Texture {
   void AddDescriptor(const DescriptorKey& key, uint32_t index) { views_.emplace_back(key, index); }
 
   // Of a 3D texture: the first slice, for shaders that read it as a 2D one.
-  std::unique_ptr<D3D12Texture>& wrapper() { return wrapper_; }
+  struct Wrapper {
+    std::unique_ptr<D3D12Texture> texture;
+    bool has_failed = false;
+  };
+  Wrapper& wrapper() { return wrapper_; }
 
  private:
   TrackedResource resource_;
   const HostFormat format_;
   TextureDescriptors& descriptors_;
   std::vector<std::pair<DescriptorKey, uint32_t>> views_;
-  std::unique_ptr<D3D12Texture> wrapper_;
+  Wrapper wrapper_;
 };
 
 // The guest's swizzles are written like the host's, but for a bit that is always set there.

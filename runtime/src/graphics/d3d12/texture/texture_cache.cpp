@@ -195,12 +195,12 @@ bool D3D12TextureCache::UploadGuestTextureData(Texture& texture, Parts parts) {
   return loader_->Load(static_cast<D3D12Texture&>(texture), parts, ScaleOf(texture.key()));
 }
 
-// Current, and ready for shaders.
+// Current, and ready for shaders. One that has failed is not tried again: that would be for every
+// draw.
 D3D12Texture* D3D12TextureCache::GetOrCreate3DAs2DWrapper(D3D12Texture& texture) {
-  if (!FLAGS(gpu_3d_to_2d_texture)) return nullptr;
-  std::unique_ptr<D3D12Texture>& wrapper = texture.wrapper();
-  const bool is_new = !wrapper;
-  if (is_new) {
+  auto& [wrapper, has_failed] = texture.wrapper();
+  if (!FLAGS(gpu_3d_to_2d_texture) || has_failed) return nullptr;
+  if (!wrapper) {
     // It stays a 3D texture to the guest, whose tiles are not those of a 2D one.
     TextureKey key = texture.key();
     key.depth_or_layers_minus_1 = 0;
@@ -208,13 +208,13 @@ D3D12Texture* D3D12TextureCache::GetOrCreate3DAs2DWrapper(D3D12Texture& texture)
     wrapper = CreateTexture(key, true);
     if (!wrapper) {
       ZUB_ERROR(Gpu, "D3D12TextureCache: Failed to create 3D-as-2D wrapper resource");
+      has_failed = true;
       return nullptr;
     }
   }
   if (!LoadTextureData(*wrapper)) {
     ZUB_ERROR(Gpu, "D3D12TextureCache: Failed to load 3D-as-2D wrapper data");
-    // An older one has views that draws may still read.
-    if (is_new) wrapper.reset();
+    has_failed = true;
     return nullptr;
   }
   wrapper->UseAs(kShaderResource, command_processor_.recorder());

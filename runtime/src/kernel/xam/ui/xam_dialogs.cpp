@@ -57,12 +57,15 @@ XamDialog::~XamDialog() {
 
 void XamDialog::OnDraw(ImGuiIO&) {
   if (turns.front() != this) return;
-  const bool is_first_frame = !std::exchange(opened_, true);
-  if (is_first_frame) ImGui::OpenPopup(popup_name_.c_str());
+  // An overlay that comes or goes takes the popup with it, which is no answer. The user's key is.
+  const bool is_open = ImGui::IsPopupOpen(popup_name_.c_str());
+  if (!is_open && opened_ && ImGui::IsKeyPressed(ImGuiKey_Escape)) return RequestClose();
+  if (!is_open) ImGui::OpenPopup(popup_name_.c_str());
+  opened_ = true;
   if (!ImGui::BeginPopupModal(popup_name_.c_str(), nullptr, ImGuiWindowFlags_AlwaysAutoResize)) {
-    return RequestClose();
+    return;
   }
-  if (DrawContents(is_first_frame)) {
+  if (DrawContents(!is_open)) {
     ImGui::CloseCurrentPopup();
     RequestClose();
   }

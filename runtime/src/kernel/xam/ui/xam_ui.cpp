@@ -115,7 +115,8 @@ X_RESULT XamShowMessageBoxUI_entry(uint32_t user_index, MappedPtr<be_u16> title,
             user_index, title.guest_address(), text.guest_address(), button_count, buttons,
             active_button, flags, out_button.guest_address(), overlapped);
   const auto labels = GuestArray<const be_u32>(buttons, button_count);
-  if (button_count > kMostButtons || labels.size() != button_count) {
+  // Without a button nobody could close the box.
+  if (!button_count || button_count > kMostButtons || labels.size() != button_count) {
     return X_ERROR_INVALID_PARAMETER;
   }
   const auto take_answer = [=](uint32_t button) {

@@ -5,10 +5,15 @@
 #include "platform/guest_code.h"
 
 namespace zub::system {
+namespace {
+
+constexpr size_t kMostJobs = 256;
+
+}  // namespace
 
 bool Worker::Post(std::function<void()> job) {
   const std::lock_guard lock(mutex_);
-  if (is_stopped_) return false;
+  if (is_stopped_ || jobs_.size() == kMostJobs) return false;
   if (!thread_) thread_ = thread::Thread::Create({}, [this] { Run(); });
   if (!thread_) return false;
   jobs_.push_back(std::move(job));

@@ -16,7 +16,7 @@ class Worker {
   explicit Worker(const char* name) : name_(name) {}
   ~Worker() { Stop(0); }
 
-  // False when the job will never run.
+  // False when the job will never run: the worker is stopped, or too many are waiting.
   bool Post(std::function<void()> job);
 
   // For good. After the time the running job is asked to end, and those behind it are dropped.

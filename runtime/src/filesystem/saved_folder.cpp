@@ -1,0 +1,540 @@
+#include "zub/filesystem/saved_folder.h"
+
+#include <algorithm>
+#include <chrono>
+
+#include "common_files.h"
+#include "zub/core/clock.h"
+#include "zub/core/log.h"
+#include "zub/core/text.h"
+
+namespace zub::filesystem {
+namespace {
+
+namespace fs = ::std::filesystem;
+using Path = fs::path;
+
+// In a backup. The header is an empty file when the folder had none.
+constexpr char kFiles[] = "files";
+constexpr char kHeader[] = "header";
+
+// Where a backup is made and taken apart. It does not count there.
+Path UncountedPlaceOf(const Path& backup) {
+  return backup.parent_path() / ("." + backup.filename().native());
+}
+
+// Beside the folder, so that it lies on the same disk and the guest does not see it. The name is
+// longer than any that the guest gives to a folder there.
+Path CopyBeside(Path folder) { return folder += " (a file that is about to get new contents)"; }
+
+// Open files are known by their paths. The folder itself may be a link.
+Path WholePath(const Path& path) {
+  std::error_code error;
+  Path whole = fs::weakly_canonical(path, error);
+  return error ? path : whole;
+}
+
+bool IsBelow(const Path& path, const Path& folder) {
+  return path.native().starts_with((folder / "").native());
+}
+
+// The standard library's copying of a folder throws when the disk fails in the middle.
+bool LinkOrCopy(const Path& from, const Path& to) {
+  std::error_code error;
+  if (fs::symlink_status(from, error).type() != fs::file_type::directory) {
+    if (error) return false;
+    fs::create_hard_link(from, to, error);
+    if (!error) return true;
+    fs::copy(from, to, fs::copy_options::copy_symlinks | fs::copy_options::overwrite_existing,
+             error);
+    return !error;
+  }
+  fs::create_directory(to, error);
+  if (error) return false;
+  for (fs::directory_iterator entry(from, error), end; !error && entry != end;
+       entry.increment(error)) {
+    if (!LinkOrCopy(*entry, to / entry->path().filename())) return false;
+  }
+  return !error;
+}
+
+// Into the place of a file, or of an empty folder: that takes no new name.
+bool MoveBack(const Path& from, const Path& to) {
+  std::error_code error;
+  fs::rename(from, to, error);
+  // The saves may be linked to another disk.
+  return error == std::errc::cross_device_link ? LinkOrCopy(from, to) : !error;
+}
+
+bool ClearFolder(const Path& folder) {
+  std::error_code error, failure;
+  for (fs::directory_iterator entry(folder, error), end; !error && entry != end;
+       entry.increment(error)) {
+    fs::remove_all(*entry, failure);
+    if (failure) return false;
+  }
+  return !error || error == std::errc::no_such_file_or_directory;
+}
+
+// The standard library's copying does not tell that the disk is full.
+bool CopyContents(FileHandle& from, FileHandle& to) {
+  std::vector<uint8_t> buffer(0x40000);
+  uint64_t read = 0;
+  uint64_t written = 0;
+  for (uint64_t offset = 0; from.Read(offset, buffer.data(), buffer.size(), &read);
+       offset += read) {
+    if (!read) return true;
+    if (!to.Write(offset, buffer.data(), read, &written)) return false;
+  }
+  return false;
+}
+
+}  // namespace
+
+SavedFolder::SavedFolder(const Places& places)
+    : places_{WholePath(places.folder), places.header, places.backup},
+      copy_(CopyBeside(places_.folder)) {}
+
+// Whether it is whole
+
+bool SavedFolder::Recover() {
+  const auto is_in_use = [](const Path& backup) {
+    const auto header = FileHandle::OpenExisting(backup / kHeader, FileAccess::kGenericAll);
+    return header && !header->Lock();
+  };
+  std::error_code error;
+  const Path uncounted = UncountedPlaceOf(places_.backup);
+  if (fs::exists(uncounted, error) && !is_in_use(uncounted)) fs::remove_all(uncounted, error);
+  if (!fs::exists(places_.backup, error)) return !error;
+  return is_in_use(places_.backup) || PutBack();
+}
+
+bool SavedFolder::Commit(When when) {
+  std::unique_lock lock(mutex_, std::defer_lock);
+  // A thread that hangs may hold it for ever.
+  if (when == When::kAsked) {
+    lock.lock();
+  } else if (!lock.try_lock_for(std::chrono::seconds(1))) {
+    return false;
+  }
+  if (!missing_.empty()) return false;
+  if (!has_backup_) return true;
+  if (!IsDue(when)) return false;
+
+  // Only a guest that waits for the answer is kept from changing more.
+  const uint64_t changes = changes_;
+  if (when != When::kAsked) lock.unlock();
+  std::vector<Path> lost;
+  const bool is_synced = Sync(&lost);
+  if (when != When::kAsked) lock.lock();
+
+  // The host tells only once, and may have forgotten any part of the file.
+  std::error_code error;
+  for (const Path& file : lost) missing_[file].NoteWrite(0, fs::file_size(file, error), false);
+  if (!is_synced || changes_ != changes) return false;
+  return !has_backup_ || DropBackup();
+}
+
+bool SavedFolder::IsDue(When when) const {
+  if (when == When::kAsked) return true;
+  // One that was made anew is empty until its save begins.
+  std::error_code error;
+  if (fs::is_empty(places_.folder, error) || error) return false;
+
+  const uint64_t now = thread::TickCountMillis();
+  const uint64_t pause = now - last_change_millis_;
+  if (when == When::kAfterPause) return pause >= 1000;
+  // The pause is longer than a busy host makes within a save. It shrinks as the first change gets
+  // older, because a guest may never pause for that long.
+  constexpr uint64_t kPauseMillis = 5'000;
+  constexpr uint64_t kLongestSaveMillis = 30'000;
+  const uint64_t age = std::min(now - first_change_millis_, kLongestSaveMillis);
+  return when == When::kNow || pause >= kPauseMillis - kPauseMillis * age / kLongestSaveMillis;
+}
+
+// Names reach the disk in the order in which they change, contents when they are told to.
+bool SavedFolder::Sync(std::vector<Path>* out_lost) const {
+  const auto sync = [&](const Path& path) {
+    std::error_code error;
+    const bool is_in_backup = fs::hard_link_count(path, error) > 1 && !error;
+    if (is_in_backup) return true;
+    const auto file = FileHandle::OpenExisting(path, FileAccess::kGenericRead);
+    if (!file) return false;
+    if (file->Flush()) return true;
+    out_lost->push_back(path);
+    return false;
+  };
+  std::error_code error;
+  const bool has_header = fs::exists(places_.header, error);
+  if (error || (has_header && !sync(places_.header))) return false;
+  for (fs::recursive_directory_iterator entry(places_.folder, error), end; !error && entry != end;
+       entry.increment(error)) {
+    const bool is_file = entry->symlink_status(error).type() == fs::file_type::regular;
+    if (error || (is_file && !sync(*entry))) return false;
+  }
+  return !error || error == std::errc::no_such_file_or_directory;
+}
+
+bool SavedFolder::MakeBackup() {
+  // Another run may be saving here as well. What was whole before it began is so for both.
+  std::error_code error;
+  if (fs::exists(places_.backup, error)) return has_backup_ = true;
+
+  const Path made = UncountedPlaceOf(places_.backup);
+  const auto fill = [&] {
+    fs::remove_all(made, error);
+    if (!fs::create_directories(made, error)) return false;
+    const bool has_header = fs::exists(places_.header, error);
+    if (error || !(has_header ? LinkOrCopy(places_.header, made / kHeader)
+                              : CreateEmptyFile(made / kHeader))) {
+      return false;
+    }
+    backup_lock_ = FileHandle::OpenExisting(made / kHeader, FileAccess::kGenericAll);
+    if (backup_lock_) backup_lock_->Lock();
+    const bool has_folder = fs::exists(places_.folder, error);
+    if (error || !(has_folder ? LinkOrCopy(places_.folder, made / kFiles)
+                              : fs::create_directory(made / kFiles, error))) {
+      return false;
+    }
+    fs::rename(made, places_.backup, error);
+    return !error;
+  };
+  has_backup_ = !error && fill();
+  if (!has_backup_) fs::remove_all(made, error);
+  return has_backup_;
+}
+
+bool SavedFolder::DropBackup() {
+  const Path dropped = UncountedPlaceOf(places_.backup);
+  std::error_code error;
+  fs::rename(places_.backup, dropped, error);
+  // Another run that saves here may have done it.
+  if (error && error != std::errc::no_such_file_or_directory) return false;
+  if (!FlushFolder(places_.backup.parent_path())) {
+    fs::rename(dropped, places_.backup, error);
+    return false;
+  }
+  has_backup_ = false;
+  backup_lock_.reset();
+  first_change_millis_ = 0;
+  fs::remove_all(dropped, error);
+  return true;
+}
+
+void SavedFolder::End() {
+  std::lock_guard lock(mutex_);
+  is_ended_ = true;
+  if (has_backup_) PutBack();
+  has_backup_ = false;
+  backup_lock_.reset();
+}
+
+// What has been put back is no longer in the backup. So it can be cut short and begun again.
+bool SavedFolder::PutBack() const {
+  const Path header = places_.backup / kHeader;
+  const Path files = places_.backup / kFiles;
+  const auto put_back = [&] {
+    std::error_code error;
+    const bool has_header = fs::exists(header, error);
+    const bool was_there = !has_header || fs::file_size(header, error) > 0;
+    if (error) return false;
+    if (!was_there) {
+      fs::remove(places_.header, error);
+    } else if (has_header && !MoveBack(header, places_.header)) {
+      return false;
+    }
+    const bool has_files = !error && fs::exists(files, error);
+    if (error) return false;
+    if (has_files && !(ClearFolder(places_.folder) && MoveBack(files, places_.folder))) {
+      return false;
+    }
+    // Stays if there is something in it.
+    if (!was_there) fs::remove(places_.folder, error);
+    fs::remove(copy_, error);
+    fs::remove_all(places_.backup, error);
+    return !error;
+  };
+  if (put_back()) {
+    ZUB_WARN(Fs, "{} is as it was before a save that was not completed", places_.folder.native());
+    return true;
+  }
+  ZUB_ERROR(Fs, "{} cannot be put back as it was: its backup is {}", places_.folder.native(),
+            places_.backup.native());
+  return false;
+}
+
+// Changes
+
+X_STATUS SavedFolder::Change(auto change, bool makes_room) {
+  if (is_ended_) return X_STATUS_ACCESS_DENIED;
+  const bool can_change = has_backup_ || MakeBackup() || makes_room;
+  const X_STATUS status = can_change ? change() : X_STATUS_DISK_FULL;
+  // The guest's wait for the disk is part of its save, and no pause in it.
+  last_change_millis_ = thread::TickCountMillis();
+  if (!first_change_millis_) first_change_millis_ = last_change_millis_;
+  ++changes_;
+  return status;
+}
+
+void SavedFolder::NoteMissing(const Path& path, X_STATUS status, auto note) {
+  const bool is_hosts_fault = status == X_STATUS_DISK_FULL || status == X_STATUS_UNSUCCESSFUL ||
+                              status == X_STATUS_ACCESS_DENIED;
+  if (path.empty() || (XFailed(status) && !is_hosts_fault)) return;
+  MissingParts& parts = missing_[path];
+  note(parts, XSucceeded(status));
+  if (parts.none()) missing_.erase(path);
+}
+
+// For a change of the whole file.
+void SavedFolder::NoteWhole(const Path& path, X_STATUS status) {
+  NoteMissing(path, status,
+              [](MissingParts& parts, bool is_done) { parts.NoteLength(0, is_done); });
+}
+
+void SavedFolder::MissingParts::NoteWrite(uint64_t start, uint64_t end, bool is_done) {
+  Forget(start, end);
+  if (is_done) {
+    if (end >= length_) length_ = 0;
+  } else if (!ranges_.empty() && ranges_.back().end == start) {
+    ranges_.back().end = end;
+  } else {
+    ranges_.push_back({start, end});
+  }
+}
+
+void SavedFolder::MissingParts::NoteLength(uint64_t length, bool is_done) {
+  // No write makes up for a file that could not be made, emptied or deleted.
+  length_ = is_done ? 0 : length ? length : ~uint64_t{0};
+  if (is_done) Forget(length, ~uint64_t{0});
+}
+
+void SavedFolder::MissingParts::Forget(uint64_t start, uint64_t end) {
+  std::vector<Range> rest;
+  for (const Range& range : ranges_) {
+    if (range.start < start) rest.push_back({range.start, std::min(range.end, start)});
+    if (range.end > end) rest.push_back({std::max(range.start, end), range.end});
+  }
+  ranges_ = std::move(rest);
+}
+
+X_STATUS SavedFolder::MakeAnew(std::string_view header) {
+  std::lock_guard lock(mutex_);
+  return Change([&] {
+    std::error_code error;
+    const bool is_made = ClearFolder(places_.folder) &&
+                         (fs::create_directories(places_.folder, error), !error) &&
+                         WriteHeader(header);
+    return is_made ? X_STATUS_SUCCESS : X_STATUS_UNSUCCESSFUL;
+  });
+}
+
+bool SavedFolder::WriteHeader(std::string_view header) const {
+  std::error_code error;
+  fs::remove(places_.header, error);
+  fs::create_directories(places_.header.parent_path(), error);
+  if (!CreateEmptyFile(places_.header)) return false;
+  const auto file = FileHandle::OpenExisting(places_.header, FileAccess::kGenericWrite);
+  uint64_t written = 0;
+  return file && file->Write(0, header.data(), header.size(), &written) && written == header.size();
+}
+
+X_STATUS SavedFolder::Remove() {
+  std::lock_guard lock(mutex_);
+  const auto remove = [&] {
+    std::error_code error;
+    fs::remove_all(places_.folder, error);
+    if (!error) fs::remove(places_.header, error);
+    return StatusFrom(error);
+  };
+  return Change(remove, true);
+}
+
+X_STATUS SavedFolder::Fill(const std::function<bool(const Path& folder)>& fill) {
+  std::lock_guard lock(mutex_);
+  return Change([&] { return fill(places_.folder) ? X_STATUS_SUCCESS : X_STATUS_UNSUCCESSFUL; });
+}
+
+// Files
+
+std::shared_ptr<SavedFolder::OpenFile> SavedFolder::FindOpenFile(const Path& path) {
+  std::erase_if(open_files_, [](const auto& each) { return each.second.expired(); });
+  const auto found = open_files_.find(path);
+  return found == open_files_.end() ? nullptr : found->second.lock();
+}
+
+X_STATUS SavedFolder::Open(const Path& path, std::shared_ptr<OpenFile>* out_file) {
+  std::lock_guard lock(mutex_);
+  *out_file = FindOpenFile(path);
+  if (*out_file) return X_STATUS_SUCCESS;
+  // The host would also open a file in other letters, which has a path of its own here.
+  std::error_code error;
+  if (!fs::exists(path, error)) return X_STATUS_NO_SUCH_FILE;
+  auto handle = FileHandle::OpenExisting(path, FileAccess::kGenericRead);
+  if (!handle) return StatusFromLastError();
+  *out_file = std::make_shared<OpenFile>(path, std::move(handle));
+  open_files_[path] = *out_file;
+  return X_STATUS_SUCCESS;
+}
+
+X_STATUS SavedFolder::Create(const Path& path, std::shared_ptr<OpenFile>* out_file) {
+  std::lock_guard lock(mutex_);
+  const X_STATUS status = Change([&] {
+    HostFileInfo info;
+    if (GetHostFileInfo(path, &info)) return X_STATUS_OBJECT_NAME_COLLISION;
+    if (!CreateEmptyFile(path)) return StatusFromLastError();
+    auto handle = FileHandle::OpenExisting(path, FileAccess::kGenericAll);
+    if (!handle) return StatusFromLastError();
+    *out_file = std::make_shared<OpenFile>(path, std::move(handle), true);
+    open_files_[path] = *out_file;
+    return X_STATUS_SUCCESS;
+  });
+  NoteWhole(path, status);
+  return status;
+}
+
+X_STATUS SavedFolder::CreateFolder(const Path& path) {
+  std::lock_guard lock(mutex_);
+  const X_STATUS status = Change([&] {
+    std::error_code error;
+    const bool is_new = fs::create_directory(path, error);
+    return is_new || error ? StatusFrom(error) : X_STATUS_OBJECT_NAME_COLLISION;
+  });
+  NoteWhole(path, status);
+  return status;
+}
+
+X_STATUS SavedFolder::Move(const Path& from, const Path& to, bool replace) {
+  std::lock_guard lock(mutex_);
+  // A file may have come there since the caller looked, in other letters too.
+  std::error_code error;
+  HostFileInfo info;
+  const bool is_taken = !EqualsIgnoringCase(from.native(), to.native()) &&
+                        GetHostFileInfo(to, &info) && !(replace && fs::exists(to, error));
+  if (is_taken) return X_STATUS_OBJECT_NAME_COLLISION;
+  const std::shared_ptr<OpenFile> file = FindOpenFile(from);
+  const bool holds_open_files =
+      std::ranges::any_of(open_files_, [&](const auto& each) { return IsBelow(each.first, from); });
+  if (holds_open_files || (from != to && FindOpenFile(to))) return X_STATUS_ACCESS_DENIED;
+
+  const X_STATUS status = Change([&] {
+    fs::rename(from, to, error);
+    if (error) return StatusFrom(error);
+    if (file) {
+      open_files_.erase(from);
+      open_files_[to] = file;
+      file->path = to;
+    }
+    if (from != to) missing_.erase(to);
+    for (auto& [path, parts] : std::exchange(missing_, {})) {
+      const bool has_moved = path == from || IsBelow(path, from);
+      const std::string rest = path.native().substr(has_moved ? from.native().size() : 0);
+      missing_[has_moved ? to.native() + rest : rest] = std::move(parts);
+    }
+    return X_STATUS_SUCCESS;
+  });
+  if (XFailed(status)) NoteWhole(to, status);
+  return status;
+}
+
+X_STATUS SavedFolder::Delete(const Path& path) {
+  std::lock_guard lock(mutex_);
+  const auto remove = [&] {
+    // Whoever has the file open goes on with what has no name any more, and may still write there.
+    const std::shared_ptr<OpenFile> file = FindOpenFile(path);
+    if (file) MakeOwn(*file, true);
+    std::error_code error;
+    fs::remove(path, error);
+    if (error) return StatusFrom(error);
+    if (file) file->path.clear();
+    open_files_.erase(path);
+    return X_STATUS_SUCCESS;
+  };
+  const X_STATUS status = Change(remove, true);
+  NoteWhole(path, status);
+  return status;
+}
+
+X_STATUS SavedFolder::Read(OpenFile& file, void* buffer, uint32_t length, uint64_t offset,
+                           uint32_t* out_bytes_read) {
+  std::lock_guard lock(mutex_);
+  return ReadHostFile(*file.handle, buffer, length, offset, out_bytes_read);
+}
+
+X_STATUS SavedFolder::Write(OpenFile& file, const void* buffer, uint32_t length, uint64_t offset,
+                            uint32_t* out_bytes_written) {
+  std::lock_guard lock(mutex_);
+  uint64_t written = 0;
+  const X_STATUS status = Change([&] {
+    // The host would make a hole up to any offset.
+    std::error_code error;
+    const bool is_far = offset >> 32;
+    if (is_far && offset > fs::space(root(), error).capacity) return X_STATUS_INVALID_PARAMETER;
+    const X_STATUS own = MakeOwn(file, true);
+    if (XFailed(own)) return own;
+    return file.handle->Write(offset, buffer, length, &written) ? X_STATUS_SUCCESS
+                                                                : StatusFromLastError();
+  });
+  NoteMissing(file.path, status, [&](MissingParts& parts, bool is_done) {
+    parts.NoteWrite(offset, offset + length, is_done);
+  });
+  *out_bytes_written = static_cast<uint32_t>(written);
+  return status;
+}
+
+X_STATUS SavedFolder::SetLength(OpenFile& file, uint64_t length) {
+  std::lock_guard lock(mutex_);
+  const X_STATUS status = Change([&] {
+    const X_STATUS own = MakeOwn(file, length != 0);
+    if (XFailed(own)) return own;
+    // The host would make any length of holes, which the next copy of the file has to fill.
+    std::error_code error;
+    const uint64_t size = fs::file_size(file.path, error);
+    const uint64_t available = fs::space(root(), error).available;
+    if (!error && length > size && length - size > available) return X_STATUS_DISK_FULL;
+    return file.handle->SetLength(length) ? X_STATUS_SUCCESS : StatusFromLastError();
+  });
+  NoteMissing(file.path, status,
+              [&](MissingParts& parts, bool is_done) { parts.NoteLength(length, is_done); });
+  return status;
+}
+
+X_STATUS SavedFolder::Flush(const OpenFile& file) {
+  std::lock_guard lock(mutex_);
+  return missing_.contains(file.path) ? X_STATUS_DISK_FULL : X_STATUS_SUCCESS;
+}
+
+// Nothing writes into a file that has another name. It gets a copy in its place, which all who have
+// it open go on with.
+X_STATUS SavedFolder::MakeOwn(OpenFile& file, bool keep_contents) const {
+  if (file.path.empty()) return file.is_writable ? X_STATUS_SUCCESS : X_STATUS_DISK_FULL;
+  std::error_code error;
+  const bool is_shared =
+      fs::hard_link_count(file.path, error) != 1 || fs::is_symlink(file.path, error);
+  file.is_writable &= !is_shared;
+  if (file.is_writable) return X_STATUS_SUCCESS;
+
+  std::unique_ptr<FileHandle> own;
+  if (!is_shared) own = FileHandle::OpenExisting(file.path, FileAccess::kGenericAll);
+  if (!own) {
+    if (!CreateEmptyFile(copy_)) return StatusFromLastError();
+    own = FileHandle::OpenExisting(copy_, FileAccess::kGenericAll);
+    const bool is_whole = own && (!keep_contents || CopyContents(*file.handle, *own));
+    X_STATUS status = is_whole ? X_STATUS_SUCCESS : StatusFromLastError();
+    // Last, because the old file may be one that its owner cannot write to.
+    const fs::file_status old = fs::status(file.path, error);
+    if (fs::exists(old)) fs::permissions(copy_, old.permissions(), error);
+    if (is_whole) {
+      fs::rename(copy_, file.path, error);
+      status = StatusFrom(error);
+    }
+    if (XFailed(status)) {
+      fs::remove(copy_, error);
+      return status;
+    }
+  }
+  file.handle = std::move(own);
+  file.is_writable = true;
+  return X_STATUS_SUCCESS;
+}
+
+}  // namespace zub::filesystem
