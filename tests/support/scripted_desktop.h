@@ -56,6 +56,7 @@ class ScriptedWindow final : public platform::Window {
   void ShowCursor(bool show) override { cursor_shown = show; }
   void ConfineCursor(bool confine) override { cursor_confined = confine; }
   void MoveCursor(POINT position) override { cursor_moved_to = position; }
+  void AcceptText(bool accept) override { accepts_text = accept; }
   void RequestPaint() override { ++paint_requests; }
   void PaintBlack() override { ++black_paints; }
   void StartTimer(uint32_t milliseconds) override { timer = milliseconds; }
@@ -74,6 +75,7 @@ class ScriptedWindow final : public platform::Window {
   bool cursor_shown = true;
   bool cursor_confined = false;
   std::optional<POINT> cursor_moved_to;
+  bool accepts_text = false;
   std::atomic<int> paint_requests = 0;
   int black_paints = 0;
   std::optional<uint32_t> timer;

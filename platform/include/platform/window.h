@@ -32,7 +32,7 @@ struct WindowEvent {
     kTimer,
     kKeyDown,
     kKeyUp,
-    kCharacter,
+    kCharacter,  // while the window accepts text
     kMouseMoved,
     kMouseDown,
     kMouseUp,
@@ -89,6 +89,9 @@ class Window : public PresentationSurface {
   // Keeps the cursor in the client area, wherever that goes, while the window has the focus.
   virtual void ConfineCursor(bool confine) = 0;
   virtual void MoveCursor(POINT client_position) = 0;
+
+  // At first it accepts none, and no input method listens to its keys.
+  virtual void AcceptText(bool accept) = 0;
 
   virtual void RequestPaint() = 0;  // any thread
   virtual void PaintBlack() = 0;
