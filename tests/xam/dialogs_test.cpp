@@ -115,12 +115,12 @@ TEST_F(Dialogs, OverlaysThatComeAndGoAnswerNothing) {
     const uint32_t out = title.NewWords({7});
     const auto asker = StartMessageBox(u"Question", out);
     AwaitText("Question");
-    for (int i = 0; i < 2; ++i) {
-      auto console = std::make_unique<ui::ConsoleDialog>(drawer.get(), nullptr);
-      EXPECT_THAT(Text(), HasSubstr("Question"));
-      console.reset();
-      EXPECT_THAT(Text(), HasSubstr("Question"));
-    }
+    auto console = std::make_unique<ui::ConsoleDialog>(drawer.get(), nullptr);
+    EXPECT_THAT(Text(), HasSubstr("Question"));
+    console.reset();
+    // What Dear ImGui does when a window behind all popups gets the focus.
+    ImGui::ClosePopupsOverWindow(nullptr, false);
+    EXPECT_THAT(Text(), HasSubstr("Question"));
     Press(VK_RIGHT);
     Press(VK_RETURN);
     title.Join(asker);
