@@ -1,11 +1,12 @@
 // The command thread's time for the guest's draws, from the packets to the end of the submission,
 // and the loading of stored shaders. The yardstick is the same packets for a surface without a
 // pitch, whose draws are skipped at once. `with_replay` adds the thread that records them for the
-// driver.
+// driver; `until_done` is the time on the clock until the GPU has drawn them.
 
 #include <benchmark/benchmark.h>
 #include <fmt/format.h>
 
+#include <chrono>
 #include <cstdio>
 #include <filesystem>
 
@@ -26,6 +27,9 @@ GuestTexture TextureNumber(uint32_t number) {
 }
 
 enum class Change { kNothing, kEverything, kSkipped };
+
+// What the guest does between two frames.
+enum class Guest { kReads, kRewritesVertices };
 
 // With every draw change a matrix, a colour, two textures, the vertex buffer and the blending.
 void AddDraws(GuestScene& scene, Change change, bool indexed) {
@@ -49,7 +53,8 @@ void AddDraws(GuestScene& scene, Change change, bool indexed) {
   }
 }
 
-void Frame(benchmark::State& state, Change change, bool bindless, bool indexed = false) {
+void Frame(benchmark::State& state, Change change, bool bindless, bool indexed = false,
+           Guest guest = Guest::kReads) {
   cvar::SetFlagByName("d3d12_bindless", bindless ? "true" : "false");
   cvar::SetFlagByName("async_shader_compilation", "false");
   GuestScene scene;
@@ -82,30 +87,40 @@ void Frame(benchmark::State& state, Change change, bool bindless, bool indexed =
   scene.Execute();
 
   double seconds = 0;
+  double seconds_until_done = 0;
   uint64_t allocated = 0;
   const auto frame = [&] {
     processor.EndSubmission(true);
     processor.AwaitAllSubmissions();
     const uint64_t allocated_before = allocations;
     const double start = ThreadSeconds();
+    const auto start_on_clock = std::chrono::steady_clock::now();
     processor.ExecutePacket(GuestGpu::kFirstPacket, words);
     processor.EndSubmission(true);
     seconds = ThreadSeconds() - start;
     allocated = allocations - allocated_before;
+    processor.AwaitAllSubmissions();
+    seconds_until_done +=
+        std::chrono::duration<double>(std::chrono::steady_clock::now() - start_on_clock).count();
   };
   for (int i = 0; i < 4; ++i) scene.Run(frame);
+  seconds_until_done = 0;
   const auto replay_seconds = [&] {
     scene.Run([&] { processor.AwaitAllSubmissions(); });
     return SecondsOfThreads("Graphics replay");
   };
   double all_seconds = -replay_seconds();
   for (auto _ : state) {
+    if (guest == Guest::kRewritesVertices) {
+      scene.Write(GuestScene::kVertices, std::array{GuestScene::Vertex{}});
+    }
     scene.Run(frame);
     state.SetIterationTime(seconds);
     all_seconds += seconds;
   }
   all_seconds += replay_seconds();
   state.counters["with_replay"] = {all_seconds / kDraws, benchmark::Counter::kAvgIterations};
+  state.counters["until_done"] = {seconds_until_done, benchmark::Counter::kAvgIterations};
   state.counters["per_draw"] = {
       kDraws, benchmark::Counter::kIsIterationInvariantRate | benchmark::Counter::kInvert};
   state.counters["allocations_in_frame"] = static_cast<double>(allocated);
@@ -119,6 +134,9 @@ BENCHMARK_CAPTURE(Frame, unchanged_bound, Change::kNothing, false)->Apply(FrameS
 BENCHMARK_CAPTURE(Frame, unchanged_bindless, Change::kNothing, true)->Apply(FrameSettings);
 BENCHMARK_CAPTURE(Frame, changing_bound, Change::kEverything, false)->Apply(FrameSettings);
 BENCHMARK_CAPTURE(Frame, changing_bindless, Change::kEverything, true)->Apply(FrameSettings);
+BENCHMARK_CAPTURE(Frame, rewritten_bound, Change::kEverything, false, false,
+                  Guest::kRewritesVertices)
+    ->Apply(FrameSettings);
 BENCHMARK_CAPTURE(Frame, unchanged_indexed, Change::kNothing, true, true)->Apply(FrameSettings);
 BENCHMARK_CAPTURE(Frame, changing_indexed, Change::kEverything, true, true)->Apply(FrameSettings);
 

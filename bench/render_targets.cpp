@@ -25,7 +25,7 @@ void Take(std::initializer_list<GuestSurface> surfaces) {
   static const Shader vertex_shader(xenos::ShaderType::kVertex, 0, nullptr, 0);
   d3d12::D3D12CommandProcessor& processor = Gpu().processor();
   const auto [depth_control, color_mask] = SetDraw(processor.register_file(), surfaces, kHeight);
-  processor.render_target_cache().Update(true, depth_control, color_mask, vertex_shader);
+  processor.render_target_cache().Update(true, depth_control, color_mask, vertex_shader, nullptr);
 }
 
 void Resolve(benchmark::State& state, GuestSurface source, xenos::CopySampleSelect samples) {

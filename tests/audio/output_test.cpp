@@ -123,7 +123,7 @@ TEST_F(Output, WithoutADeviceClientsKeepTheirPace) {
 TEST_F(Output, ADeviceThatComesLaterIsHeard) {
   Start("none");
   SDL_SetHintWithPriority(SDL_HINT_AUDIO_DRIVER, "disk", SDL_HINT_OVERRIDE);
-  AwaitFrames(400);
+  AwaitFrames(800);
   EXPECT_THAT(Recording(), testing::SizeIs(testing::Gt(AudioFrame::kSamples)));
 }
 

@@ -29,6 +29,29 @@ TEST(SharedMemoryOnDevice, UploadsCrossPoolPagesAndGranules) {
   }
 }
 
+TEST(SharedMemoryOnDevice, UploadsStandBetweenDrawsOnlyWhereOneMayHaveReadThePage) {
+  constexpr uint32_t kAddress = 0x10000;
+  test::GuestGpu gpu;
+  // What it adds to the commands of the draws.
+  const auto upload = [&](uint32_t word) {
+    gpu.Write(kAddress, std::array{word});
+    size_t size = 0;
+    gpu.Run([&] {
+      D3D12CommandProcessor& processor = gpu.processor();
+      processor.BeginSubmission(true);
+      size -= processor.recorder().list().size_in_bytes();
+      EXPECT_TRUE(processor.shared_memory().EnsureRangeUploaded(kAddress, 4));
+      size += processor.recorder().list().size_in_bytes();
+    });
+    return size;
+  };
+  for (const uint32_t first : {1, 3}) {
+    EXPECT_EQ(upload(first), 0u);
+    EXPECT_GT(upload(first + 1), 0u);
+    EXPECT_THAT(gpu.Download<uint32_t>(kAddress, 1), ElementsAre(first + 1));
+  }
+}
+
 TEST(SharedMemoryOnDevice, ATraceBeginsWithWhatOnlyTheGpuHas) {
   test::GuestGpu gpu;
   for (const auto& [address, text] : {std::pair(0x10000u, "first"), {0x80000, "other"}}) {

@@ -60,6 +60,16 @@ TEST_P(PathTest, ExportsReachTheGpusMemoryAndOnRequestTheGuests) {
   EXPECT_THAT(std::span(scene().At<float>(kStream), 3), ElementsAre(30, 21, 32));
 }
 
+TEST_F(BackendTest, AFenceBehindExportedVerticesLeavesThem) {
+  BeginExporting(Start());
+  scene().SetVertexConstant(2, 10.0f);
+  scene().Draw(kPointList, 3);
+  scene().Send(pm4::PM4_EVENT_WRITE_SHD, {0, kStream + 12, std::bit_cast<uint32_t>(5.0f)});
+  scene().Execute();
+  EXPECT_EQ(scene().At<float>(kStream)[3], 5);
+  EXPECT_THAT(scene().Download<float>(kStream, 4), ElementsAre(10, 11, 12, 5));
+}
+
 TEST_F(BackendTest, FastExportReadbackIsOneBehindWhenThatSavesWaiting) {
   BeginExporting(Start({{"d3d12_readback_memexport", "true"}}));
   EXPECT_THAT(Export(scene(), 10), ElementsAre(10, 11, 12));

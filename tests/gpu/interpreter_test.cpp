@@ -191,5 +191,44 @@ TEST_F(EstimatorTest, RunsTheShaderForEveryVertexThatIsDrawn) {
   EXPECT_EQ(Estimate(2, 4), 8192u);
 }
 
+TEST_F(EstimatorTest, AnUprightRectangleCoversItsWholePixels) {
+  regs.Set(reg::PA_CL_VTE_CNTL, 0x300);
+  Set(reg::SurfaceInfo{.pitch = 1280});
+  SetScissor(640, 480);
+  const auto shader =
+      Analyze(xenos::ShaderType::kVertex,
+              "exec\nvfetch_full r1, r0.x, vf95, Stride=4, DataFormat=FMT_32_32_32_32_FLOAT\n"
+              "alloc position\nexece\nmax oPos, r1, r1");
+  const struct {
+    const char* what;
+    std::vector<float> xyzw;
+    PixelRect covered;
+  } cases[] = {
+      // Pixel centres are whole numbers here.
+      {"edges between pixels", {-.5, -.5, 9, 1, 99.5, -.5, 9, 1, -.5, 49.5, 9, 1}, {0, 0, 100, 50}},
+      {"in any order", {99.5, 9.5, 0, 1, 9.5, 49.5, 0, 1, 9.5, 9.5, 0, 1}, {10, 10, 90, 40}},
+      {"edges on centres", {0, 0, 0, 1, 0, 50, 0, 1, 100, 50, 0, 1}, {1, 1, 99, 49}},
+      {"beyond the scissor", {-9, -9, 0, 1, 4000, -9, 0, 1, -9, 900, 0, 1}, {0, 0, 640, 480}},
+      {"a thin one", {0, 0, 0, 1, 600, 0, 0, 1, 0, 14, 0, 1}, {}},
+      {"a turned one", {100, 0, 0, 1, 200, 100, 0, 1, 0, 100, 0, 1}, {}},
+      {"in perspective", {0, 0, 0, 2, 600, 0, 0, 1, 0, 400, 0, 1}, {}},
+      {"far away", {0, 0, 0, 1, 1e6, 0, 0, 1, 0, 400, 0, 1}, {}},
+      {"no number", {0, 0, NAN, 1, 600, 0, 0, 1, 0, 400, 0, 1}, {}},
+  };
+  constexpr uint32_t kOneRectangle = 3 << 16 | 0x88;
+  for (const auto& [what, xyzw, covered] : cases) {
+    SetVertices(xyzw);
+    regs.Set(reg::VGT_DRAW_INITIATOR, kOneRectangle);
+    EXPECT_EQ(estimator.FindCoveredRect(*shader), covered) << what;
+  }
+
+  SetVertices(cases[0].xyzw);
+  regs.Set(reg::VGT_DRAW_INITIATOR, 3 << 16 | 0x84);
+  EXPECT_EQ(estimator.FindCoveredRect(*shader), PixelRect{}) << "a triangle";
+  regs.Set(reg::VGT_DRAW_INITIATOR, kOneRectangle);
+  Set(reg::ClipControl{});
+  EXPECT_EQ(estimator.FindCoveredRect(*shader), PixelRect{}) << "with clipping";
+}
+
 }  // namespace
 }  // namespace zub::graphics

@@ -1,4 +1,5 @@
 #include "gpu_fixture.h"
+#include "host_mappings.h"
 
 namespace zub::graphics {
 namespace {
@@ -108,6 +109,47 @@ TEST_F(SharedMemoryTest, ASparseBufferGetsEachGranuleBeforeItsFirstUpload) {
   mirror.can_allocate = true;
   Upload({{0x3FF000, 0x802000}});
   EXPECT_EQ(mirror.allocated_granules, (Pages{{1, 1}, {0, 1}, {2, 2}}));
+
+  // As a scaled resolve leaves it: newer on the GPU, but not in this buffer.
+  mirror.RangeWrittenByGpu(0x1000000, kPage);
+  EXPECT_EQ(Upload({{0x1000000, kPage}}), Pages{});
+  EXPECT_EQ(mirror.allocated_granules.back(), (PageRange{4, 1}));
+}
+
+TEST_F(SharedMemoryTest, APacketsWriteLeavesWhatTheGpuHasWrittenBesideIt) {
+  constexpr uint32_t kFence = kBase + kPage - 4;
+  Upload({{kBase, 2 * kPage}});
+  mirror.RangeWrittenByGpu(kBase, kPage);
+  mirror.buffer[kFence - 1] = 7;
+  Watch(kBase, 1, 1);
+  std::vector<uint32_t> reported;
+  memory.AddPhysicalWriteCallback(
+      [](void* reported, uint32_t start, uint32_t length, bool) {
+        static_cast<std::vector<uint32_t>*>(reported)->push_back(start);
+        return std::pair{start, length};
+      },
+      &reported);
+
+  test::PutWords(memory, kFence, Packets{0x01020304, 0x05060708});
+  mirror.RangeWrittenByPacket(kFence, 8);
+  EXPECT_EQ(mirror.buffer[kFence - 1], 7);
+  EXPECT_EQ(mirror.buffer[kFence], 1);
+  EXPECT_THAT(fired, ElementsAre(-1));
+  EXPECT_THAT(reported, testing::UnorderedElementsAre(kBase, kBase + kPage));
+  EXPECT_EQ(Upload({{kBase, 2 * kPage}}), (Pages{{257, 1}}));
+
+  guest[kBase] = 1;
+  EXPECT_EQ(Upload({{kBase, 2 * kPage}}), (Pages{{256, 2}})) << "the page is still watched";
+}
+
+// The host allows some 65,000 separate mappings and refuses more.
+TEST_F(SharedMemoryTest, TheGpusPagesStayWhenTheHostCannotWatchThem) {
+  if (!test::ExhaustHostMappings()) GTEST_SKIP() << "this host has no such limit";
+  mirror.RangeWrittenByGpu(kBase + 3 * kPage, kPage);
+  EXPECT_EQ(Upload({{kBase + 3 * kPage, kPage}}), Pages{});
+  for (int draw = 0; draw < 2; ++draw) {
+    EXPECT_EQ(Upload({{kBase + 5 * kPage, kPage}}), (Pages{{261, 1}})) << "it may have changed";
+  }
 }
 
 // What the guest wrote before it handed a draw over has to be in the copy that the draw reads.

@@ -1,5 +1,7 @@
 // The device on drivers that have less than the one at hand, and at their limits.
 #include <cstdlib>
+#include <map>
+#include <random>
 #include <string_view>
 
 #include "allocator.h"
@@ -99,6 +101,40 @@ TEST(Allocator, SlowerMemoryIsTakenWhenTheFastIsFull) {
   Allocator allocator(*vulkan);
   EXPECT_FALSE(allocator.Allocate({4096, 256, 0b10}, MemoryKind::kDevice).memory);
   EXPECT_TRUE(allocator.Allocate({4096, 256, 0b11}, MemoryKind::kDevice).memory);
+}
+
+TEST(Allocator, WhatIsInUseIsNeverGivenTwice) {
+  using namespace platform::graphics;
+  const auto vulkan = VulkanDevice::Create(VulkanInstance::Get().devices()[0]);
+  Allocator allocator(*vulkan);
+  std::mt19937 random(1);
+  std::vector<Allocation> live;
+  std::map<std::pair<VkDeviceMemory, VkDeviceSize>, VkDeviceSize> ends;  // by their starts
+  for (int i = 0; i < 5000; ++i) {
+    if (random() % 5 < 2 && !live.empty()) {
+      std::swap(live[random() % live.size()], live.back());
+      ends.erase({live.back().memory, live.back().offset});
+      allocator.Free(live.back());
+      live.pop_back();
+      continue;
+    }
+    const VkDeviceSize alignment = 256 << random() % 3 * 4;
+    const VkDeviceSize size = 1 + random() % (random() % 50 ? 20'000 : 12'000'000);
+    const Allocation taken = allocator.Allocate({size, alignment, UINT32_MAX}, MemoryKind::kDevice);
+    ASSERT_GE(taken.size, size);
+    ASSERT_EQ(taken.offset % alignment, 0);
+    const auto [place, is_new] =
+        ends.insert({{taken.memory, taken.offset}, taken.offset + taken.size});
+    ASSERT_TRUE(is_new);
+    if (const auto next = std::next(place); next != ends.end()) {
+      ASSERT_TRUE(next->first.first != taken.memory || next->first.second >= place->second);
+    }
+    if (place != ends.begin()) {
+      const auto& [start, end] = *std::prev(place);
+      ASSERT_TRUE(start.first != taken.memory || end <= taken.offset);
+    }
+    live.push_back(taken);
+  }
 }
 
 TEST_F(GraphicsTest, SamplersThatNoDescriptorNamesMakeRoom) {

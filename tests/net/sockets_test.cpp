@@ -249,16 +249,28 @@ TEST_F(SocketsTest, SelectKeepsThoseThatAreReady) {
 
 TEST_F(SocketsTest, BlockedCallsGiveWayToACloseAndToTheEnd) {
   const auto buffer = Words({16});
-  const std::function<uint32_t(uint32_t)> calls[] = {
-      [&](uint32_t socket) { return ErrorOf("recvfrom", socket, buffer, 1, 0, kNull, kNull); },
-      [&](uint32_t socket) { return ErrorOf("select", 0, Set({socket}), kNull, kNull, kNull); },
-      [&](uint32_t socket) { return ErrorOf("accept", socket, buffer, buffer); }};
-  for (const auto& call : calls) {
+  const auto receive = [&](uint32_t socket) {
+    return ErrorOf("recvfrom", socket, buffer, 1, 0, kNull, kNull);
+  };
+  const auto select = [&](uint32_t socket) {
+    return ErrorOf("select", 0, Set({socket}), kNull, kNull, kNull);
+  };
+  const auto accept = [&](uint32_t socket) { return ErrorOf("accept", socket, buffer, buffer); };
+  const auto udp = [&] { return Udp().socket; };
+  const auto never_connected = [&] { return Net("socket", 2, 1, 6); };
+  const struct {
+    std::function<uint32_t()> open;
+    std::function<uint32_t(uint32_t)> call;
+  } cases[] = {{udp, receive},
+               {udp, select},
+               {never_connected, select},
+               {[&] { return Listener().socket; }, accept}};
+  for (const auto& [open, call] : cases) {
     for (const bool closes : {true, false}) {
       std::atomic<uint32_t> socket = 0;
       uint32_t error = 0;
       const auto thread = guest.Start([&] {
-        socket = (&call == &calls[2] ? Listener() : Udp()).socket;
+        socket = open();
         error = call(socket);
       });
       ASSERT_TRUE(Eventually([&] { return socket.load(); }));

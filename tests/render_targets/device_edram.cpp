@@ -49,7 +49,7 @@ void DeviceEdram::Take(std::initializer_list<GuestSurface> surfaces, uint32_t he
   gpu_.Run([&] {
     const auto [depth_control, color_mask] = SetDraw(processor_.register_file(), surfaces, height);
     ASSERT_TRUE(processor_.BeginSubmission(true));
-    ASSERT_TRUE(cache_.Update(true, depth_control, color_mask, vertex_shader_));
+    ASSERT_TRUE(cache_.Update(true, depth_control, color_mask, vertex_shader_, nullptr));
   });
 }
 

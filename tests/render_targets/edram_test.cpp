@@ -245,6 +245,28 @@ TEST_P(Edram, ResolvesToEveryTextureFormat) {
   }
 }
 
+// One target has all tiles of the span, which the resolve may see as another.
+TEST_P(HostEdram, ResolvesWhatOneTargetHas) {
+  uint32_t turn = 0;
+  for (const auto& [format, texture] : kFormats) {
+    if (format.is_depth) continue;
+    FillWithNumbers();
+    for (xenos::MsaaSamples seen_as : {k1X, k1X, k2X}) {
+      ++turn;
+      const GuestSurface owner{format, k1X, kBase};
+      edram->Take({owner}, 48);
+      const GuestResolve resolve{.source = {format, seen_as, kBase + turn % 2},
+                                 .rect = kRects[turn % 3],
+                                 .samples = seen_as == k2X ? Select::k01 : Select::k0,
+                                 .dest = {.endian = static_cast<xenos::Endian128>(turn % 4),
+                                          .format = texture,
+                                          .swap_red_blue = turn / 4},
+                                 .fills_half_pixel = turn % 5 < 2};
+      ASSERT_TRUE(Resolves(resolve)) << owner << " seen as " << resolve.source;
+    }
+  }
+}
+
 // Each clear takes tiles from those before it, and has to keep what it does not cover.
 TEST_P(Edram, ClearsEveryFormat) {
   FillWithDepth();

@@ -7,7 +7,9 @@
 #include <set>
 
 #include "graphics/guest_surface.h"
+#include "microcode_assembler/microcode_assembler.h"
 #include "set_flag.h"
+#include "zub/core/text_buffer.h"
 #include "zub/graphics/pipeline/render_target/cache.h"
 #include "zub/graphics/pipeline/shader/shader.h"
 
@@ -35,6 +37,7 @@ class BareCache : public RenderTargetCache {
   bool can_create = true;
   int creations = 0;
   int barriers = 0;
+  bool gpu_has_newer_vertices = false;
 
  private:
   struct Target : RenderTarget {
@@ -52,6 +55,7 @@ class BareCache : public RenderTargetCache {
     return format == xenos::DepthRenderTargetFormat::kD24FS8;
   }
   void RequestInterlockBarrier() override { ++barriers; }
+  bool IsNewerOnGpu(uint32_t, uint32_t) const override { return gpu_has_newer_vertices; }
 };
 
 // Tiles, and the bases of the targets that they belong to or come from; -1 for none.
@@ -65,7 +69,7 @@ class Ownership : public testing::Test {
 
   bool Draw(std::initializer_list<GuestSurface> surfaces, uint32_t height) {
     const auto [depth, color_mask] = SetDraw(regs, surfaces, height);
-    return cache.Update(true, depth, color_mask, shader);
+    return cache.Update(true, depth, color_mask, shader, nullptr);
   }
 
   std::vector<Tiles> Owned() const {
@@ -189,7 +193,7 @@ TEST_F(Ownership, UnusedTargetsStayBoundWhileTheyFit) {
   EXPECT_EQ(cache.GetBoundHostRenderTargets(), 0b10);
 
   SetSurface(regs, {.msaa = k2X});
-  cache.Update(false, {}, 0, shader);
+  cache.Update(false, {}, 0, shader, nullptr);
   EXPECT_EQ(cache.GetBoundHostRenderTargets(), 0);
 }
 
@@ -228,6 +232,94 @@ TEST_F(Ownership, AClearCopiesOnlyTilesThatItDoesNotCover) {
 
   // Depth and colour in the same tiles.
   EXPECT_FALSE(PrepareClear({.rect = {0, 0, 160, 32}, .color_clear = 0, .depth_clear = 0}));
+}
+
+// Titles clear so, with depth and colour in tiles that were others' until then.
+TEST_F(Ownership, ARectangleSparesOnlyWhatItSurelyReplaces) {
+  using enum xenos::CompareFunction;
+  using enum xenos::StencilOp;
+  const auto analyze = [](xenos::ShaderType type, std::string_view text) {
+    const std::vector<uint32_t> words = microcode::Assemble(text);
+    auto result = std::make_unique<Shader>(type, 0, words.data(), words.size(), false);
+    TextBuffer disassembly;
+    result->AnalyzeUcode(disassembly);
+    return result;
+  };
+  const auto vertex_shader =
+      analyze(xenos::ShaderType::kVertex,
+              "exec\nvfetch_full r1.xy01, r0.x, vf0, Stride=2, DataFormat=FMT_32_32_FLOAT\n"
+              "alloc position\nexece\nmax oPos, r1, r1");
+  const auto plain = analyze(xenos::ShaderType::kPixel, "alloc colors\nexece\nmax oC0, c0, c0");
+  const auto killing = analyze(xenos::ShaderType::kPixel,
+                               "alloc colors\nexece\nmax oC0, c0, c0\nkill_gt r0.x, c0, c1");
+
+  static constexpr reg::DepthControl kAll{.stencil_enable = 1,
+                                          .depth_test_enable = 1,
+                                          .depth_write_enable = 1,
+                                          .depth_function = kAlways,
+                                          .stencil_function = kAlways,
+                                          .stencil_pass = kReplace};
+  constexpr uint32_t kNoBlending = 0x00010001;
+  const auto changed = [](auto change) {
+    reg::DepthControl control = kAll;
+    change(control);
+    return control;
+  };
+  struct Case {
+    const char* what;
+    bool spares_color, spares_depth;
+    reg::DepthControl depth = kAll;
+    uint32_t color_mask = 0xF;
+    uint32_t blending = kNoBlending;
+    uint32_t color_control = 0;
+    uint32_t stencil_mask = 0xFFFFFF;
+    bool kills = false;
+  };
+  const Case cases[] = {
+      {"a clear of all", true, true},
+      {"no depth write", true, false, changed([](auto& c) { c.depth_write_enable = 0; })},
+      {"no stencil", true, false, changed([](auto& c) { c.stencil_enable = 0; })},
+      {"stencil counts", true, false, changed([](auto& c) { c.stencil_pass = kIncrementWrap; })},
+      {"depth test", false, false, changed([](auto& c) { c.depth_function = kLessEqual; })},
+      {"stencil test", false, false, changed([](auto& c) { c.stencil_function = kEqual; })},
+      {"a part of stencil", true, false, kAll, 0xF, kNoBlending, 0, 0x7FFFFF},
+      {"no alpha", false, true, kAll, 0x7},
+      {"blending", false, true, kAll, 0xF, 0x07060706},
+      {"alpha test", false, false, kAll, 0xF, kNoBlending, 0b1100},
+      {"alpha to mask", false, false, kAll, 0xF, kNoBlending, 0b10000},
+      {"kills", false, false, kAll, 0xF, kNoBlending, 0, 0xFFFFFF, true},
+  };
+
+  constexpr GuestSurface kColor{.pitch = 320}, kDepth{kD24S8, k1X, 64, 320};
+  const float corners[] = {0, 0, 320, 0, 0, 64};
+  std::memcpy(memory.HostAddressOfPhysical(0x1000), corners, sizeof corners);
+  regs.Set(reg::SHADER_CONSTANT_FETCH_00_0 + 2 * 95, 0x1000 | 3);
+  regs.Set(reg::SHADER_CONSTANT_FETCH_00_0 + 2 * 95 + 1, std::size(corners) << 2);
+  regs.Set(reg::VGT_MAX_VTX_INDX, xenos::kVertexIndexMask);
+  regs.Set(reg::VGT_DRAW_INITIATOR, 3 << 16 | 0x88);
+  regs.Set(reg::PA_SU_VTX_CNTL, 1);
+  const auto clear = [&](const Case& each) {
+    Draw({{.pitch = 80}}, 16 * 128);
+    SetDraw(regs, {kColor, kDepth}, 100);
+    regs.Set(reg::RB_BLENDCONTROL0, each.blending);
+    regs.Set(reg::RB_COLORCONTROL, each.color_control);
+    regs.Set(reg::RB_STENCILREFMASK, each.stencil_mask);
+    cache.Update(true, each.depth, each.color_mask, *vertex_shader,
+                 each.kills ? killing.get() : plain.get());
+  };
+  for (const Case& each : cases) {
+    clear(each);
+    const auto& [depth, color] = std::tie(cache.last_used()[0], cache.last_used()[1]);
+    EXPECT_EQ(color.overwritten, (each.spares_color ? PixelRect{0, 0, 320, 64} : PixelRect{}))
+        << each.what;
+    EXPECT_EQ(depth.overwritten, (each.spares_depth ? PixelRect{0, 0, 320, 64} : PixelRect{}))
+        << each.what;
+  }
+
+  // Guest memory may not tell where the GPU draws.
+  cache.gpu_has_newer_vertices = true;
+  clear(cases[0]);
+  EXPECT_EQ(cache.last_used()[1].overwritten, PixelRect{});
 }
 
 TEST_F(Ownership, TheRectanglesOfASpanAreItsOwnedTilesEachOnce) {

@@ -156,6 +156,11 @@ class MirroredMemory final : public graphics::SharedMemory {
     return true;
   }
 
+  void UploadBytes(ByteRange range) override {
+    if (range.start + range.length > buffer.size()) return;
+    std::memcpy(&buffer[range.start], memory().HostAddressOfPhysical(range.start), range.length);
+  }
+
   std::vector<graphics::PageRange> uploads_;
 };
 

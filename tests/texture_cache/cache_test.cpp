@@ -46,6 +46,7 @@ class NotingMemory final : public SharedMemory {
     }
     return true;
   }
+  void UploadBytes(ByteRange) override {}
 };
 
 class NotingCache final : public TextureCache {

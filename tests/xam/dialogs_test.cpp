@@ -149,11 +149,19 @@ TEST_F(Dialogs, KeyboardGivesWhatIsTypedUnlessItIsCancelled) {
     EXPECT_THAT(Outcome(request), ElementsAre(0, 0, 0));
     EXPECT_THAT(title.WordsAt(buffer, 5), ElementsAre(0x00680069, 0, 0, 0, ~0u));
 
-    request = AskForText(u"other", buffer);
-    PointAt("Your name", {"Cancel"});
-    Click();
-    EXPECT_THAT(Outcome(request), ElementsAre(0, 1223, 0));
-    EXPECT_EQ(title.WideTextAt(buffer), "hi");
+    const std::function<void()> ways_out[] = {
+        [&] {
+          PointAt("Your name", {"Cancel"});
+          Click();
+        },
+        [&] { Press(VK_ESCAPE); },
+    };
+    for (const auto& cancel : ways_out) {
+      request = AskForText(u"other", buffer);
+      cancel();
+      EXPECT_THAT(Outcome(request), ElementsAre(0, 1223, 0));
+      EXPECT_EQ(title.WideTextAt(buffer), "hi");
+    }
 
     request = AskForText(u"\u65e5\u672c\u8a9e", buffer);  // nine bytes
     PointAt("Your name", {"OK"});

@@ -5,7 +5,7 @@
 #include <list>
 #include <map>
 #include <mutex>
-#include <optional>
+#include <set>
 
 #include "vulkan_device.h"
 
@@ -27,27 +27,42 @@ class Allocator {
   ~Allocator();
 
   // From the memory that suits the kind best, or from slower memory when that is full.
-  Allocation Allocate(const VkMemoryRequirements& needs, MemoryKind kind);
+  Allocation Allocate(VkMemoryRequirements needs, MemoryKind kind);
   void Free(const Allocation& allocation);
 
  private:
   struct Block {
+    bool is_unused() const {
+      return !gaps.empty() && gaps.begin()->second - gaps.begin()->first == whole.size;
+    }
+
     Allocation whole;
     uint32_t type;
     MemoryKind kind;
     std::map<VkDeviceSize, VkDeviceSize> gaps;  // from their starts to their ends
+  };
 
-    Allocation Take(const VkMemoryRequirements& needs);
-    void Give(const Allocation& allocation);
-    bool is_unused() const;
+  struct Gap {
+    auto operator<=>(const Gap&) const = default;
+
+    MemoryKind kind;
+    uint32_t type;
+    VkDeviceSize size;
+    VkDeviceSize start;
+    Block* block;
   };
 
   Allocation AllocateOfType(const VkMemoryRequirements& needs, MemoryKind kind, uint32_t type);
-  Block* AddBlock(VkDeviceSize size, MemoryKind kind, uint32_t type);
+  Allocation TakeFromGap(const VkMemoryRequirements& needs, MemoryKind kind, uint32_t type);
+  bool AddBlock(VkDeviceSize size, MemoryKind kind, uint32_t type);
+
+  void AddGap(Block& block, VkDeviceSize start, VkDeviceSize end);
+  void RemoveGap(Block& block, VkDeviceSize start);
 
   const VulkanDevice& vulkan_;
   std::mutex mutex_;
   std::list<Block> blocks_;
+  std::set<Gap> gaps_;  // of all blocks, so that the smallest that serves is found at once
 };
 
 }  // namespace platform::graphics

@@ -157,8 +157,9 @@ HttpResponse HttpClient::Send(const HttpRequest& request) {
   if (!server || server->is_invalid()) return {};
   const auto deadline = std::chrono::steady_clock::now() + request.timeout;
   for (int attempt = 0; attempt < kMostAttempts && !IsEnding(); ++attempt) {
+    // Rounded up, so that no time is left when this one has run out of it.
     const auto left =
-        std::chrono::floor<std::chrono::milliseconds>(deadline - std::chrono::steady_clock::now());
+        std::chrono::ceil<std::chrono::milliseconds>(deadline - std::chrono::steady_clock::now());
     if (left.count() <= 0) break;
     if (!connection_) connection_ = std::make_unique<Connection>();
     Transfer transfer(request, *server, user_agent_, left);

@@ -266,8 +266,12 @@ bool CommandProcessor::WritePhysical(uint32_t address, const void* data, uint32_
   } else {
     std::memcpy(destination, data, size);
   }
-  memory_.ReportHostWrite(address & xenos::kPhysicalAddressMask, size);
+  ReportWrite(address & xenos::kPhysicalAddressMask, size);
   return true;
+}
+
+void CommandProcessor::ReportWrite(uint32_t physical_address, uint32_t size) {
+  memory_.ReportHostWrite(physical_address, size);
 }
 
 CommandProcessor::ReadbackResolveMode CommandProcessor::ParseReadbackResolveMode(bool legacy) {

@@ -23,9 +23,10 @@ namespace zub::graphics {
 namespace {
 
 constexpr uint32_t kUnknownHeight = xenos::kMaxCoordinate;
+constexpr uint32_t kLeastSide = 16;
 
-// What one vertex exports of that which decides its lowest row.
-class PositionYExportSink final : public ShaderInterpreter::ExportSink {
+// What one vertex exports of that which decides where it lies.
+class PositionExportSink final : public ShaderInterpreter::ExportSink {
  public:
   void Export(uint32_t export_register, const ShaderInterpreter::Vector& value,
               uint32_t component_mask) override {
@@ -33,20 +34,23 @@ class PositionYExportSink final : public ShaderInterpreter::ExportSink {
       if (component_mask >> component & 1) kept = value[component];
     };
     if (export_register == kUcodeExportPosition) {
-      keep(y_, 1);
-      keep(w_, 3);
+      for (uint32_t i = 0; i < position_.size(); ++i) keep(position_[i], i);
     } else if (export_register == kUcodeExportPointSizeEdgeFlagKill) {
       keep(point_size_, 0);
       keep(kill_, 2);
     }
   }
 
+  bool is_killed() const { return kill_.value_or(0) != 0; }
+  const std::array<std::optional<float>, 4>& position() const { return position_; }
+
   // Before the viewport. Nothing for a vertex that is not drawn.
   std::optional<float> NormalizedY(const RegisterFile& regs) const {
-    if (kill_.value_or(0) != 0) return std::nullopt;
-    if (regs.Get<reg::ViewportTransformControl>().xy_divided_by_w) return y_;
-    if (!y_ || !w_) return std::nullopt;
-    return *y_ / *w_;
+    const auto& [x, y, z, w] = position_;
+    if (is_killed()) return std::nullopt;
+    if (regs.Get<reg::ViewportTransformControl>().xy_divided_by_w) return y;
+    if (!y || !w) return std::nullopt;
+    return *y / *w;
   }
 
   float PointRadius(const RegisterFile& regs) const {
@@ -59,8 +63,7 @@ class PositionYExportSink final : public ShaderInterpreter::ExportSink {
   }
 
  private:
-  std::optional<float> y_;
-  std::optional<float> w_;
+  std::array<std::optional<float>, 4> position_;
   std::optional<float> point_size_;
   std::optional<float> kill_;
 };
@@ -114,6 +117,22 @@ class VertexIndices {
   const uint8_t* const buffer_;
 };
 
+// Whether a rectangle with these corners has its sides along the axes. One that reaches far outside
+// would be clipped, which costs precision.
+bool HasUprightCorner(const std::array<std::array<float, 2>, 3>& corners) {
+  constexpr float kFarthest = xenos::kMaxCoordinate;
+  for (const auto& [x, y] : corners) {
+    if (!(std::abs(x) <= kFarthest && std::abs(y) <= kFarthest)) return false;
+  }
+  for (size_t i = 0; i < corners.size(); ++i) {
+    const auto& [x, y] = corners[i];
+    const auto& one = corners[(i + 1) % 3];
+    const auto& other = corners[(i + 2) % 3];
+    if ((x == one[0] && y == other[1]) || (x == other[0] && y == one[1])) return true;
+  }
+  return false;
+}
+
 // The row below the last one that has a sample above `y`.
 uint32_t RowsAbove(float y, const RegisterFile& regs) {
   constexpr int32_t kPixel = 256;
@@ -147,44 +166,96 @@ uint32_t DrawExtentEstimator::EstimateDrawHeight(bool try_vertex_shader,
       !(is_unbounded || FLAGS(execute_unclipped_draw_vs_on_cpu_with_scissor))) {
     return scissor_height;
   }
-  const uint32_t height = EstimateVertexMaxY(vertex_shader);
-  interpreter_.SetExportSink(nullptr);
-  return std::min(height, scissor_height);
+  return std::min(EstimateVertexMaxY(vertex_shader), scissor_height);
 }
 
 uint32_t DrawExtentEstimator::EstimateVertexMaxY(const Shader& vertex_shader) {
   const RegisterFile& regs = register_file_;
+  if (regs.Get<reg::DrawInitiator>().index_count == 0) return 0;
+  const bool is_point = draw_util::IsPrimitivePoint(regs);
+  const draw_util::GuestViewport viewport = draw_util::GetGuestViewport(regs);
+  float max_y = std::numeric_limits<float>::lowest();
+  const bool is_known = ForEachVertex(vertex_shader, [&](const PositionExportSink& exports) {
+    const std::optional<float> normalized = exports.NormalizedY(regs);
+    if (!normalized) return;
+    float y = *normalized * viewport.scale[1] + viewport.offset[1];
+    if (is_point) y += exports.PointRadius(regs);
+    if (y > max_y) max_y = y;
+  });
+  return is_known ? RowsAbove(max_y, regs) : kUnknownHeight;
+}
+
+PixelRect DrawExtentEstimator::FindCoveredRect(const Shader& vertex_shader) {
+  const RegisterFile& regs = register_file_;
   const auto draw = regs.Get<reg::DrawInitiator>();
-  if (draw.index_count == 0) return 0;
+  if (draw.primitive_type != xenos::PrimitiveType::kRectangleList || draw.index_count != 3 ||
+      !regs.Get<reg::ClipControl>().clip_disable) {
+    return {};
+  }
+
+  const draw_util::HostViewport viewport = draw_util::ComputeHostViewport(
+      regs, {.x_limit = xenos::kMaxCoordinate, .y_limit = xenos::kMaxCoordinate});
+  std::array<std::array<float, 2>, 3> corners;
+  size_t count = 0;
+  const bool is_known = ForEachVertex(vertex_shader, [&](const PositionExportSink& exports) {
+    const auto& [x, y, z, w] = exports.position();
+    // With W at 1 it does not matter who divides by it.
+    if (!x || !y || !z || w != 1.0f || !std::isfinite(*z) || exports.is_killed()) return;
+    const auto to_pixels = [&](float position, size_t axis) {
+      const float normalized = position * viewport.ndc_scale[axis] + viewport.ndc_offset[axis];
+      return (normalized + 1) * (xenos::kMaxCoordinate / 2);
+    };
+    corners[count++] = {to_pixels(*x, 0), to_pixels(*y, 1)};
+  });
+  if (!is_known || count != corners.size() || !HasUprightCorner(corners)) return {};
+
+  const draw_util::ScissorRect scissor = draw_util::ComputeScissor(regs, true);
+  const auto span_of = [&](size_t axis, uint32_t scissor_start, uint32_t scissor_size) {
+    // Samples keep a larger distance from their pixel's edges; the host's arithmetic errs by less.
+    constexpr float kTolerance = 1.0f / 64;
+    const auto [low, high] =
+        std::ranges::minmax({corners[0][axis], corners[1][axis], corners[2][axis]});
+    const auto end = static_cast<float>(scissor_start + scissor_size);
+    const auto first =
+        static_cast<uint32_t>(Clamp(std::ceil(low - kTolerance), scissor_start, end));
+    const auto last = static_cast<uint32_t>(Clamp(std::floor(high + kTolerance), first, end));
+    return std::pair(first, last - first);
+  };
+  const auto [x, width] = span_of(0, scissor.left, scissor.width);
+  const auto [y, height] = span_of(1, scissor.top, scissor.height);
+  // Of a thin one the host may take another edge for the diagonal.
+  if (std::min(width, height) < kLeastSide) return {};
+  return {x, y, width, height};
+}
+
+bool DrawExtentEstimator::ForEachVertex(const Shader& vertex_shader, auto visit) {
+  const RegisterFile& regs = register_file_;
+  const auto draw = regs.Get<reg::DrawInitiator>();
   const VertexIndices vertices(regs, memory_);
   if ((draw.source_select != xenos::SourceSelect::kDMA &&
        draw.source_select != xenos::SourceSelect::kAutoIndex) ||
       vertex_shader.uses_texture_fetch_results() || draw_util::IsTessellated(regs) ||
       !xenos::IsInPhysicalMemory(vertices.address(), vertices.buffer_size())) {
-    return kUnknownHeight;
+    return false;
   }
   if (trace_writer_ && vertices.buffer_size()) {
     trace_writer_->WriteMemoryRead(vertices.address(), vertices.buffer_size());
   }
 
-  const draw_util::GuestViewport viewport = draw_util::GetGuestViewport(regs);
   interpreter_.SetShader(vertex_shader.type(), vertex_shader.ucode_data());
-  float max_y = std::numeric_limits<float>::lowest();
-  for (uint32_t i = 0; i < draw.index_count; ++i) {
+  bool is_whole = true;
+  for (uint32_t i = 0; i < draw.index_count && is_whole; ++i) {
     const std::optional<uint32_t> vertex = vertices[i];
     if (!vertex) continue;
-    PositionYExportSink exports;
+    PositionExportSink exports;
     interpreter_.SetExportSink(&exports);
+    interpreter_.registers() = {};
     interpreter_.registers()[0][0] = static_cast<float>(*vertex);
-    if (!interpreter_.Execute()) return kUnknownHeight;
-
-    const std::optional<float> normalized = exports.NormalizedY(regs);
-    if (!normalized) continue;
-    float y = *normalized * viewport.scale[1] + viewport.offset[1];
-    if (draw.primitive_type == xenos::PrimitiveType::kPointList) y += exports.PointRadius(regs);
-    if (y > max_y) max_y = y;
+    is_whole = interpreter_.Execute();
+    if (is_whole) visit(exports);
   }
-  return RowsAbove(max_y, regs);
+  interpreter_.SetExportSink(nullptr);
+  return is_whole;
 }
 
 }  // namespace zub::graphics

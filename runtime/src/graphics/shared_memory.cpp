@@ -34,13 +34,19 @@ void LogGpuWrittenRegion(uint32_t start, uint32_t length) {
            start, length, logged.count());
 }
 
+SharedMemory::ByteRange Overlap(SharedMemory::ByteRange pages, uint32_t start, uint32_t length) {
+  const uint32_t first = std::max(pages.start, start);
+  return {first, std::min(pages.start + pages.length, start + length) - first};
+}
+
 }  // namespace
 
 SharedMemory::SharedMemory(memory::Memory& memory)
     : memory_(memory),
       page_shift_(std::countr_zero(memory::HostPageSize())),
       valid_pages_(AllPages().count),
-      gpu_written_pages_(AllPages().count) {}
+      gpu_written_pages_(AllPages().count),
+      used_pages_(AllPages().count) {}
 
 SharedMemory::~SharedMemory() { ShutdownCommon(); }
 
@@ -88,20 +94,22 @@ bool SharedMemory::EnsureRangeUploaded(uint32_t start, uint32_t length) {
 }
 
 bool SharedMemory::EnsureRangesUploaded(std::span<const ByteRange> ranges) {
-  bool all_valid = true;
   for (const auto [start, length] : ranges) {
     if (length && !xenos::IsInPhysicalMemory(start, length)) return false;
-    all_valid = all_valid && valid_pages_.AllAre(PagesOf(start, length), true);
   }
-  // The way of nearly every draw. Valid pages have their memory.
+  // Pages can be valid without: a scaled resolve writes elsewhere.
+  bool all_valid = true;
+  for (const auto [start, length] : ranges) {
+    const PageRange pages = PagesOf(start, length);
+    if (!EnsureHostGpuMemoryAllocated(pages)) return false;
+    all_valid = all_valid && valid_pages_.AllAre(pages, true);
+  }
+  // The way of nearly every draw.
   if (all_valid) return true;
 
   wanted_pages_.clear();
   for (const auto [start, length] : ranges) wanted_pages_.push_back(PagesOf(start, length));
   std::ranges::sort(wanted_pages_, {}, &PageRange::first);
-  for (const PageRange pages : wanted_pages_) {
-    if (!EnsureHostGpuMemoryAllocated(pages)) return false;
-  }
   CollectUploadRanges();
   return upload_ranges_.empty() || UploadRanges(upload_ranges_);
 }
@@ -143,13 +151,24 @@ void SharedMemory::MakeRangeValid(uint32_t start, uint32_t length, bool written_
   const PageRange pages = PagesOf(start, length);
   if (!pages.count) return;
   const GlobalLock lock = AcquireGlobalMutex();
-  valid_pages_.Assign(pages, true);
+  // A page that the host refuses to watch is uploaded each time. What only the GPU has could not
+  // come back: it stays, at the risk of missing a write.
+  const ByteRange bytes = BytesOf(pages);
+  const bool stays = !write_callback_ ||
+                     memory_.WatchPhysicalRange(bytes.start, bytes.length, true, false) ||
+                     written_by_gpu;
+  valid_pages_.Assign(pages, stays);
+  used_pages_.Assign(pages, true);
   gpu_written_pages_.ForEachRun(pages, !written_by_gpu,
                                 [this](PageRange changed) { MarkGroupsDirty(changed); });
   gpu_written_pages_.Assign(pages, written_by_gpu);
-  // A watch that cannot be set is reported as a write.
-  const ByteRange bytes = BytesOf(pages);
-  if (write_callback_) memory_.WatchPhysicalRange(bytes.start, bytes.length, true, false);
+}
+
+void SharedMemory::OnSubmissionBegin() {
+  const GlobalLock lock = AcquireGlobalMutex();
+  for (uint32_t word = 0; word < valid_pages_.word_count(); ++word) {
+    used_pages_.set_word(word, valid_pages_.word(word));
+  }
 }
 
 // Changes.
@@ -161,6 +180,24 @@ void SharedMemory::RangeWrittenByGpu(uint32_t start, uint32_t length) {
   GlobalLock lock = AcquireGlobalMutex();
   FireWatches(lock, pages, true);
   MakeRangeValid(start, length, true);
+}
+
+void SharedMemory::RangeWrittenByPacket(uint32_t start, uint32_t length) {
+  const PageRange pages = PagesOf(start, length);
+  gpu_written_pages_.ForEachRun(pages, false, [&](PageRange of_cpu) {
+    const ByteRange written = Overlap(BytesOf(of_cpu), start, length);
+    memory_.ReportHostWrite(written.start, written.length);
+  });
+  gpu_written_pages_.ForEachRun(pages, true, [&](PageRange of_gpu) {
+    const ByteRange whole = BytesOf(of_gpu);
+    {
+      GlobalLock lock = AcquireGlobalMutex();
+      memory_.ReportPhysicalWrite({whole.start, whole.start + whole.length - 1}, true,
+                                  write_callback_);
+      FireWatches(lock, of_gpu, true);
+    }
+    UploadBytes(Overlap(whole, start, length));
+  });
 }
 
 SharedMemory::ByteRange SharedMemory::OnPhysicalMemoryInvalidated(uint32_t start, uint32_t length,
@@ -190,6 +227,10 @@ void SharedMemory::MarkGroupsDirty(PageRange pages) {
        ++group) {
     dirty_groups_ |= 1u << group;
   }
+}
+
+bool SharedMemory::IsWrittenByGpu(uint32_t start, uint32_t length) const {
+  return !gpu_written_pages_.AllAre(PagesOf(start, length), false);
 }
 
 void SharedMemory::InvalidateAllPages() {

@@ -10,6 +10,7 @@
 #include "zub/core/clock.h"
 #include "zub/core/host_memory.h"
 #include "zub/core/log.h"
+#include "zub/core/log_limits.h"
 
 ZUB_FLAG_BOOL(protect_zero, true, "Memory", "Protect the zero page from reads and writes")
     .lifecycle(zub::cvar::Lifecycle::kRequiresRestart);
@@ -421,10 +422,14 @@ bool Memory::RecoverStaleProtection(uint32_t address, uint8_t* host_address) {
   uint8_t* const host_page =
       host_address - reinterpret_cast<uintptr_t>(host_address) % system_page_size_;
   if (protect && HostProtect(host_page, system_page_size_, PageAccess::kReadWrite)) {
-    ZUB_WARN(Sys,
-             "Recovered stale physical page protection for guest {:08X} (host {:016X}, "
-             "guest_protect {:08X})",
-             address, reinterpret_cast<uintptr_t>(host_page), *protect);
+    // It happens again after each watch.
+    static OncePerKey warned_pages(1000);
+    if (warned_pages.Take(reinterpret_cast<uintptr_t>(host_page))) {
+      ZUB_WARN(Sys,
+               "Recovered stale physical page protection for guest {:08X} (host {:016X}, "
+               "guest_protect {:08X})",
+               address, reinterpret_cast<uintptr_t>(host_page), *protect);
+    }
     return true;
   }
   uint32_t view_protect;

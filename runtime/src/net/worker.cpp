@@ -36,7 +36,6 @@ void Worker::Stop(int64_t grace_millis) {
 
 void Worker::Run() {
   thread::NameCurrentHostThread(name_);
-  thread_id_ = thread::CurrentHostThreadId();
   while (!platform::IsEnding()) {
     std::unique_lock lock(mutex_);
     if (jobs_.empty()) {

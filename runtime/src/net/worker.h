@@ -1,7 +1,6 @@
 // A thread for what no guest may wait for. It starts with its first job and runs them in order.
 #pragma once
 
-#include <atomic>
 #include <cstdint>
 #include <deque>
 #include <functional>
@@ -23,9 +22,6 @@ class Worker {
   // For good. After the time the running job is asked to end, and those behind it are dropped.
   void Stop(int64_t grace_millis);
 
-  // True in its jobs.
-  bool IsCurrent() const { return thread_id_ == thread::CurrentHostThreadId(); }
-
  private:
   void Run();
 
@@ -34,7 +30,6 @@ class Worker {
   std::mutex mutex_;
   std::deque<std::function<void()>> jobs_;
   bool is_stopped_ = false;
-  std::atomic<uint32_t> thread_id_{0};
   std::unique_ptr<thread::Thread> thread_;
 };
 

@@ -160,6 +160,8 @@ class CommandProcessor {
   // can come; false when some answers are missing.
   virtual bool TrySettleQueries() { return true; }
   virtual void RecordTraceInitialState();
+  // Tells whoever keeps a copy of guest memory that a packet has written there.
+  virtual void ReportWrite(uint32_t physical_address, uint32_t size);
 
   // For the back end.
 

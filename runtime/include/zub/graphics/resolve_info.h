@@ -33,7 +33,10 @@ struct ResolveEdramInfo {
   uint32_t is_64bpp : 1;
   // A scaled picture leaves its first half pixel uncovered: it repeats its neighbours.
   uint32_t fill_half_pixel_offset : 1;
-  uint32_t unused_30 : 2;
+  // The copy finds plain rows instead of tiles. They begin with the base tile, and have a pitch in
+  // units of 256 bytes.
+  uint32_t has_plain_rows : 1;
+  uint32_t unused_31 : 1;
 };
 static_assert(reg::Word<ResolveEdramInfo>);
 

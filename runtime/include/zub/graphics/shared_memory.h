@@ -47,6 +47,10 @@ class SharedMemory {
   bool EnsureRangeUploaded(uint32_t start, uint32_t length);
   // After it has written.
   void RangeWrittenByGpu(uint32_t start, uint32_t length);
+  // After a packet has written guest memory. What the GPU has written beside it stays.
+  void RangeWrittenByPacket(uint32_t start, uint32_t length);
+  // Whether a page of the range is newer in the buffer than in guest memory.
+  bool IsWrittenByGpu(uint32_t start, uint32_t length) const;
 
   // Any thread: the CPU has written. Unless `exact`, neighbouring pages become invalid too, which
   // saves their faults. Answers the range that needs no write watch any more.
@@ -79,8 +83,15 @@ class SharedMemory {
   // Copies the pages into the buffer. It calls MakeRangeValid before it reads them, so that a write
   // during the copy makes them invalid again.
   virtual bool UploadRanges(std::span<const PageRange> ranges) = 0;
+  // Copies bytes into a page that stays valid, in the order of the draws.
+  virtual void UploadBytes(ByteRange range) = 0;
 
   void MakeRangeValid(uint32_t start, uint32_t length, bool written_by_gpu);
+
+  // Those that have been valid since the submission began, if only for a time: its commands may
+  // have used them.
+  const PageBitmap& used_pages() const { return used_pages_; }
+  void OnSubmissionBegin();
 
   // For the beginning of a trace. Answers the GPU's pages, which the back end has to download, and
   // makes all others invalid, so that the trace sees their uploads.
@@ -106,6 +117,7 @@ class SharedMemory {
 
   PageBitmap valid_pages_;
   PageBitmap gpu_written_pages_;
+  PageBitmap used_pages_;
   uint32_t dirty_groups_ = 0;  // a bit for each 16 MiB with a change since the last publication
   MemoryWatches watches_;
 

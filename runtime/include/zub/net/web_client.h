@@ -4,8 +4,7 @@
 // Operations run on the calling thread, one at a time, and last as long as the service takes; a
 // thread that has to end gives up at once. Each begins by registering the local player, unless that
 // is done. A failure is logged and answered with false or nothing; after one that says the service
-// is away, all operations fail for five seconds without asking it, and then until a thread of the
-// client's own has found it back. The kernel state may be null.
+// is away, all operations fail for five seconds without asking it. The kernel state may be null.
 #pragma once
 
 #include <array>

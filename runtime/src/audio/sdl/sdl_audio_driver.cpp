@@ -61,7 +61,7 @@ void SDLAudioDriver::Start(int32_t queued_frames) {
 
 void SDLAudioDriver::PlayToNobody(std::stop_token stop) {
   using FrameTime = std::ratio<AudioFrame::kSamples, AudioFrame::kSampleRate>;
-  constexpr int64_t kFramesBetweenTries = AudioFrame::kSampleRate / AudioFrame::kSamples;
+  constexpr int64_t kFramesBetweenTries = 3 * AudioFrame::kSampleRate / AudioFrame::kSamples;
   const auto start = std::chrono::steady_clock::now();
   for (std::chrono::duration<int64_t, FrameTime> played{}; !stop.stop_requested();) {
     std::this_thread::sleep_until(start + ++played);

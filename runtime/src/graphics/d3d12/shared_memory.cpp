@@ -1,6 +1,7 @@
 #include "zub/graphics/d3d12/shared_memory.h"
 
 #include <cstring>
+#include <utility>
 
 #include "zub/core/log.h"
 #include "zub/graphics/d3d12/command_processor.h"
@@ -109,28 +110,71 @@ bool D3D12SharedMemory::AllocateSparseHostGpuMemoryRange(uint32_t first_granule,
   return true;
 }
 
+void D3D12SharedMemory::OnSubmissionBegin() {
+  SharedMemory::OnSubmissionBegin();
+  state_at_begin_ = early_state_ = buffer_.state();
+  early_uploads_.Reset();
+}
+
+const DeferredCommandList& D3D12SharedMemory::FinishEarlyUploads() {
+  TransitionEarlyBuffer(state_at_begin_);
+  return early_uploads_.list();
+}
+
+void D3D12SharedMemory::TransitionEarlyBuffer(D3D12_RESOURCE_STATES state) {
+  early_uploads_.QueueTransitionBarrier(buffer(), std::exchange(early_state_, state), state);
+  early_uploads_.FlushQueuedBarriers();
+}
+
 bool D3D12SharedMemory::UploadRanges(std::span<const PageRange> ranges) {
-  TransitionBuffer(D3D12_RESOURCE_STATE_COPY_DEST);
-  command_processor_.recorder().FlushQueuedBarriers();
+  CommandRecorder& recorder = command_processor_.recorder();
+  bool succeeded = true;
   for (const PageRange pages : ranges) {
-    auto [start, length] = BytesOf(pages);
-    trace_writer_.WriteMemoryRead(start, length);
-    while (length) {
-      const ui::d3d12::UploadSpace space = upload_pool_->AcquirePartialUploadSpace(
-          command_processor_.submission_current(), length, page_size());
-      if (!space) {
-        ZUB_ERROR(Gpu, "Shared memory: Failed to get an upload buffer");
-        return false;
-      }
-      MakeRangeValid(start, space.size, false);
-      std::memcpy(space.data, memory().HostAddressOfPhysical(start), space.size);
-      command_processor_.recorder().list().CopyBufferRegion(buffer(), start, space.buffer,
-                                                            space.offset, space.size);
-      start += space.size;
-      length -= space.size;
+    used_pages().ForEachRun(pages, true, [&](PageRange used) {
+      TransitionBuffer(D3D12_RESOURCE_STATE_COPY_DEST);
+      recorder.FlushQueuedBarriers();
+      succeeded = succeeded && UploadPages(used, recorder.list());
+    });
+    used_pages().ForEachRun(pages, false, [&](PageRange unused) {
+      TransitionEarlyBuffer(D3D12_RESOURCE_STATE_COPY_DEST);
+      succeeded = succeeded && UploadPages(unused, early_uploads_.list());
+    });
+  }
+  return succeeded;
+}
+
+bool D3D12SharedMemory::UploadPages(PageRange pages, DeferredCommandList& list) {
+  auto [start, length] = BytesOf(pages);
+  trace_writer_.WriteMemoryRead(start, length);
+  while (length) {
+    const ui::d3d12::UploadSpace space = upload_pool_->AcquirePartialUploadSpace(
+        command_processor_.submission_current(), length, page_size());
+    if (!space) {
+      ZUB_ERROR(Gpu, "Shared memory: Failed to get an upload buffer");
+      return false;
     }
+    MakeRangeValid(start, space.size, false);
+    std::memcpy(space.data, memory().HostAddressOfPhysical(start), space.size);
+    list.CopyBufferRegion(buffer(), start, space.buffer, space.offset, space.size);
+    start += space.size;
+    length -= space.size;
   }
   return true;
+}
+
+void D3D12SharedMemory::UploadBytes(ByteRange range) {
+  if (!command_processor_.BeginSubmission(false)) return;
+  const ui::d3d12::UploadSpace space =
+      upload_pool_->AcquireUploadSpace(command_processor_.submission_current(), range.length, 1);
+  if (!space) {
+    ZUB_ERROR(Gpu, "Shared memory: Failed to get an upload buffer");
+    return;
+  }
+  std::memcpy(space.data, memory().HostAddressOfPhysical(range.start), space.size);
+  TransitionBuffer(D3D12_RESOURCE_STATE_COPY_DEST);
+  CommandRecorder& recorder = command_processor_.recorder();
+  recorder.FlushQueuedBarriers();
+  recorder.list().CopyBufferRegion(buffer(), range.start, space.buffer, space.offset, space.size);
 }
 
 void D3D12SharedMemory::TransitionBuffer(D3D12_RESOURCE_STATES state) {

@@ -1,5 +1,6 @@
 // Where samples lie in the EDRAM buffer: in tiles of 80 x 16 words, row by row. With SCALED, tiles
-// are as many times wider and higher as the resolution is.
+// are as many times wider and higher as the resolution is. A resolve may also read plain rows, which
+// begin with the first tile.
 #ifndef EDRAM_HLSLI
 #define EDRAM_HLSLI
 
@@ -33,15 +34,21 @@ struct Surface {
   uint2 scale;
   uint words_per_sample_log2;
   bool is_depth;
+  uint plain_row_words;  // 0: tiles
 };
 
-uint WordsPerRow(Surface surface) { return kEdramTileSize.x * surface.scale.x; }
+uint WordsPerRow(Surface surface) {
+  return surface.plain_row_words != 0 ? surface.plain_row_words
+                                      : kEdramTileSize.x * surface.scale.x;
+}
 
 // The first word of a sample. Eight samples from a multiple of eight on follow each other.
 uint EdramWord(Surface surface, uint2 sample_position) {
   const uint2 tile_size = kEdramTileSize * surface.scale;
   const uint2 position =
       uint2(sample_position.x << surface.words_per_sample_log2, sample_position.y);
+  [branch]
+  if (surface.plain_row_words != 0) return position.y * surface.plain_row_words + position.x;
   const uint2 tile = position / tile_size;
   uint2 inside = position - tile * tile_size;
   // Depth has the two halves of a tile the other way round.
@@ -78,6 +85,7 @@ Region UnpackRegion(uint edram_info, uint coordinate_info) {
   region.surface.first_tile = Field(edram_info, 13, 11);
   region.surface.words_per_sample_log2 = Field(edram_info, 28, 1);
   region.surface.scale = scale;
+  region.surface.plain_row_words = Field(edram_info, 30, 1) * region.surface.pitch_tiles * 64;
   region.samples_log2 = SamplesPerPixelLog2(Field(edram_info, 10, 2));
   region.format = Field(edram_info, 24, 4);
   region.origin = uint2(Field(coordinate_info, 0, 4), Field(coordinate_info, 4, 1)) * 8 * scale;

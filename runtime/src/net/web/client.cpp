@@ -138,14 +138,6 @@ bool EnsureReadyLocked(const Caller& caller, bool force) {
   if (state.ready && state.ready_title_id == caller.title_id && state.ready_xuid == caller.xuid) {
     return true;
   }
-  const bool has_failed = state.retry_after != Clock::time_point::min();
-  if (has_failed && !state.worker.IsCurrent() && state.worker.Post([caller] {
-        const LineTurn turn;
-        if (turn) EnsureReadyLocked(caller);
-      })) {
-    state.last_error = "waiting before retry";
-    return false;
-  }
 
   if (!AskPublicAddressLocked() || !RegisterPlayerLocked(caller)) return false;
   if (FLAGS(xlive_web_delete_stale_on_startup) &&

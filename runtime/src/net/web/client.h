@@ -32,7 +32,10 @@ using Members = std::set<uint64_t>;
 
 // What the service is to learn of the title, whenever there is time.
 struct TitleNotes {
-  std::set<uint64_t> CreatedSessions();
+  std::set<uint64_t> CreatedSessions() {
+    const std::lock_guard lock(mutex);
+    return created_sessions;
+  }
 
   std::mutex mutex;
   UserData user_data;
@@ -104,8 +107,7 @@ class LineTurn {
   const bool is_held_;
 };
 
-// True when the caller is registered with the service, if need be now. After a failure that is left
-// to the worker: it may take seconds to find out that the service is still away.
+// True when the caller is registered with the service, if need be now.
 bool EnsureReadyLocked(const Caller& caller, bool force = false);
 
 // The path is relative to the service's address.

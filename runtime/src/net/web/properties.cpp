@@ -30,11 +30,6 @@ bool SetCountRecord(UserData& metadata, uint32_t id, uint32_t count) {
          SetMetadataRecord(metadata, id, EncodeWordUserData(id, UserDataType::kInt32, count));
 }
 
-// True when that changes the session's record.
-bool SetMapRecord(UserData& metadata, std::string_view map) {
-  return SetTextRecord(metadata, kPropertyMap, map);
-}
-
 // What a guest thread has noted is posted by the worker: no frame waits for the service.
 void PostChanges(KernelState* kernel_state) {
   TitleNotes& notes = State().notes;
@@ -83,11 +78,6 @@ std::string ResolveAdvertisedMap(std::string_view map, const std::string& loaded
 
 }  // namespace
 
-std::set<uint64_t> TitleNotes::CreatedSessions() {
-  const std::lock_guard lock(mutex);
-  return created_sessions;
-}
-
 void ClearGameplayPresence(std::string_view reason, bool was_in_session) {
   TitleNotes& notes = State().notes;
   std::unique_lock lock(notes.mutex);
@@ -103,7 +93,7 @@ void NoteCreatedSession(uint64_t session_id) {
   TitleNotes& notes = State().notes;
   const std::lock_guard lock(notes.mutex);
   notes.created_sessions.insert(session_id);
-  SetMapRecord(notes.session_metadata[session_id], notes.loaded_map);
+  SetTextRecord(notes.session_metadata[session_id], kPropertyMap, notes.loaded_map);
 }
 
 void LeaveGameplay(uint64_t session_id, std::string_view reason) {
@@ -162,7 +152,7 @@ void XLiveWebClient::NoteLoadedMap(KernelState* kernel_state, std::string_view z
   if (notes.loaded_map != map) ZUB_INFO(Sys, "XLive web noted active QX4 map '{}'", map);
   notes.loaded_map = map;
   for (const uint64_t session_id : notes.created_sessions) {
-    if (SetMapRecord(notes.session_metadata[session_id], map)) {
+    if (SetTextRecord(notes.session_metadata[session_id], kPropertyMap, map)) {
       notes.changed_sessions[session_id] = "loaded map metadata";
     }
   }
@@ -185,7 +175,7 @@ void XLiveWebClient::UpdateAdvertisedSessionInfo(KernelState* kernel_state,
   std::unique_lock lock(notes.mutex);
   const std::string map = ResolveAdvertisedMap(TrimWhitespace(advert.map), notes.loaded_map);
   UserData& metadata = notes.session_metadata[id];
-  bool changed = SetMapRecord(metadata, map);
+  bool changed = SetTextRecord(metadata, kPropertyMap, map);
   changed |= SetTextRecord(metadata, kPropertyHostName, host_name);
   changed |= SetTextRecord(metadata, kPropertyGamerName, host_name);
   changed |= SetTextRecord(metadata, kPropertyGameType, game_type);

@@ -11,7 +11,6 @@ using namespace web;
 
 namespace {
 
-// A session need not have any.
 void FetchSessionPropertiesLocked(const Caller& caller, XLiveWebSession& session) {
   if (!session.id()) return;
   const HttpResponse response =
@@ -21,6 +20,7 @@ void FetchSessionPropertiesLocked(const Caller& caller, XLiveWebSession& session
     return;
   }
   if (!response.succeeded()) {
+    // A session need not have any.
     if (response.status != kHttpNotFound || FLAGS(xlive_web_log_requests)) {
       WarnRequestFailureLocked("session properties get", response.status);
     }

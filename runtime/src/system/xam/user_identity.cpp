@@ -61,7 +61,8 @@ void LeaveOwnerToFolder(const fs::path& saves, uint64_t owner) {
     std::optional<XCONTENT_RECORD> record = ReadRecordFile(entry->path());
     if (!record || record->xuid != owner) continue;
     record->xuid = 0;
-    WriteRecordFile(entry->path(), *record);
+    filesystem::ReplaceFile(entry->path(),
+                            {reinterpret_cast<const char*>(&*record), sizeof(*record)});
   }
 }
 

@@ -167,6 +167,7 @@ class D3D12CommandProcessor final : public CommandProcessor {
   void WriteRegisterBlock(uint32_t first_index, std::span<const be_u32> values) override;
   bool OnConstantsWritten(uint32_t first_index, size_t count);
   void MakeCoherent() override;
+  void ReportWrite(uint32_t physical_address, uint32_t size) override;
   void OnGammaTableWritten() override;
   void OnGammaPwlWritten() override;
   Shader* RegisterGuestShader(xenos::ShaderType type, uint32_t guest_address,

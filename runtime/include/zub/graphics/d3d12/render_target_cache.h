@@ -9,6 +9,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <optional>
 
 #include "platform/d3d12.h"
 #include "zub/graphics/d3d12/render_target_settings.h"
@@ -19,6 +20,7 @@ namespace zub::graphics::d3d12 {
 class D3D12CommandProcessor;
 class D3D12SharedMemory;
 class D3D12TextureCache;
+struct TargetRows;
 
 class D3D12RenderTargetCache final : public RenderTargetCache {
  public:
@@ -48,7 +50,8 @@ class D3D12RenderTargetCache final : public RenderTargetCache {
 
   // Transfers tiles to the draw's targets and binds them, or orders the draw's use of the buffer.
   bool Update(bool is_rasterization_done, reg::DepthControl normalized_depth_control,
-              uint32_t normalized_color_mask, const Shader& vertex_shader) override;
+              uint32_t normalized_color_mask, const Shader& vertex_shader,
+              const Shader* pixel_shader) override;
 
   // Copies and clears as the registers say. The range is what was written in guest memory; it may
   // be told even when the clear has failed.
@@ -71,11 +74,13 @@ class D3D12RenderTargetCache final : public RenderTargetCache {
   std::unique_ptr<RenderTarget> CreateRenderTarget(RenderTargetKey key) override;
   bool HostDepthEncodingDiffers(xenos::DepthRenderTargetFormat format) const override;
   void RequestInterlockBarrier() override;
+  bool IsNewerOnGpu(uint32_t address, uint32_t length) const override;
 
   bool CreateParts();
 
-  bool DumpForResolve(const draw_util::ResolveInfo& info,
-                      const draw_util::ResolveCopyDispatch& copy);
+  // Finds the rows to copy, or dumps the tiles.
+  bool PrepareSource(const draw_util::ResolveInfo& info, const draw_util::ResolveCopyDispatch& copy,
+                     std::optional<TargetRows>& rows);
   bool ClearAfterResolve(const draw_util::ResolveInfo& info);
 
   D3D12CommandProcessor& command_processor_;

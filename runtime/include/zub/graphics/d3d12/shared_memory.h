@@ -1,6 +1,8 @@
 // The copy of guest physical memory as a Direct3D 12 buffer.
 //
-// Its copies and barriers go through the command processor, in the order of the draws.
+// Its barriers go through the command processor, in the order of the draws, and so do copies to
+// pages that earlier draws may have read. All other copies go in front of the submission, where
+// they stand in no draw's way.
 #pragma once
 
 #include <cstdint>
@@ -9,6 +11,7 @@
 
 #include "platform/d3d12.h"
 #include "zub/graphics/d3d12/buffer_views.h"
+#include "zub/graphics/d3d12/command_recorder.h"
 #include "zub/graphics/d3d12/tracked_resource.h"
 #include "zub/graphics/shared_memory.h"
 
@@ -37,7 +40,10 @@ class D3D12SharedMemory final : public SharedMemory {
   bool Initialize();
   void Shutdown();
   void ResetCache() override;
+  void OnSubmissionBegin();
   void OnSubmissionCompleted();
+  // What the submission has to begin with.
+  const DeferredCommandList& FinishEarlyUploads();
 
   ID3D12Resource* buffer() const { return buffer_.Get(); }
   D3D12_GPU_VIRTUAL_ADDRESS buffer_gpu_address() const { return buffer_gpu_address_; }
@@ -66,6 +72,9 @@ class D3D12SharedMemory final : public SharedMemory {
  private:
   bool AllocateSparseHostGpuMemoryRange(uint32_t first_granule, uint32_t granule_count) override;
   bool UploadRanges(std::span<const PageRange> ranges) override;
+  void UploadBytes(ByteRange range) override;
+  bool UploadPages(PageRange pages, DeferredCommandList& list);
+  void TransitionEarlyBuffer(D3D12_RESOURCE_STATES state);
 
   bool CreateBuffer();
   void CopyView(D3D12_CPU_DESCRIPTOR_HANDLE destination, D3D12_CPU_DESCRIPTOR_HANDLE view);
@@ -75,6 +84,9 @@ class D3D12SharedMemory final : public SharedMemory {
 
   std::vector<platform::ComPtr<ID3D12Heap>> tile_heaps_;
   TrackedResource buffer_;
+  CommandRecorder early_uploads_;
+  D3D12_RESOURCE_STATES state_at_begin_ = D3D12_RESOURCE_STATE_COMMON;  // of the submission
+  D3D12_RESOURCE_STATES early_state_ = D3D12_RESOURCE_STATE_COMMON;
   D3D12_GPU_VIRTUAL_ADDRESS buffer_gpu_address_ = 0;
   BufferViews views_;
   std::unique_ptr<ui::d3d12::D3D12UploadBufferPool> upload_pool_;

@@ -7,6 +7,7 @@
 
 #include <array>
 #include <cstdint>
+#include <initializer_list>
 #include <memory>
 
 #include "platform/d3d12.h"
@@ -40,7 +41,7 @@ class SubmissionTimeline {
   // will never reach the submission.
   bool has_allocator() const { return !writable_allocators_.empty(); }
   bool CreateAllocator();
-  HRESULT Record(const DeferredCommandList& commands);
+  HRESULT Record(std::initializer_list<const DeferredCommandList*> lists);
   void Execute();
   HRESULT Signal();
 

@@ -16,6 +16,7 @@ class TrackedResource {
 
   explicit operator bool() const { return static_cast<bool>(resource_); }
   ID3D12Resource* Get() const { return resource_.Get(); }
+  D3D12_RESOURCE_STATES state() const { return state_; }
   bool is_unordered_access() const { return state_ == D3D12_RESOURCE_STATE_UNORDERED_ACCESS; }
 
   // Queues the barrier that such a use needs, if any. True for a change of state.

@@ -20,6 +20,7 @@
 #include "zub/graphics/d3d12/command_processor.h"
 #include "zub/graphics/d3d12/flags.h"
 #include "zub/graphics/d3d12/render_target_cache.h"
+#include "zub/graphics/d3d12/shared_memory.h"
 #include "zub/graphics/d3d12/texture_cache.h"
 #include "zub/graphics/graphics_system.h"
 #include "zub/ui/d3d12/d3d12_presenter.h"
@@ -71,6 +72,10 @@ bool D3D12CommandProcessor::OnConstantsWritten(uint32_t first_index, size_t coun
 void D3D12CommandProcessor::MakeCoherent() {
   residency_->ForgetVertexBuffers();
   CommandProcessor::MakeCoherent();
+}
+
+void D3D12CommandProcessor::ReportWrite(uint32_t physical_address, uint32_t size) {
+  shared_memory_->RangeWrittenByPacket(physical_address, size);
 }
 
 void D3D12CommandProcessor::OnGammaTableWritten() {

@@ -56,13 +56,15 @@ bool SubmissionTimeline::CreateAllocator() {
   return true;
 }
 
-HRESULT SubmissionTimeline::Record(const DeferredCommandList& commands) {
+HRESULT SubmissionTimeline::Record(std::initializer_list<const DeferredCommandList*> lists) {
   ID3D12CommandAllocator* allocator = writable_allocators_.front().Get();
   if (const HRESULT result = allocator->Reset(); FAILED(result)) return result;
   if (const HRESULT result = command_list_->Reset(allocator, nullptr); FAILED(result)) {
     return result;
   }
-  commands.Execute(*command_list_, command_list_1_.Get());
+  for (const DeferredCommandList* list : lists) {
+    list->Execute(*command_list_, command_list_1_.Get());
+  }
   return command_list_->Close();
 }
 

@@ -49,6 +49,7 @@ void D3D12CommandProcessor::OpenSubmission() {
   viewport_cache_->Forget();
   descriptor_heaps_->OnSubmissionBegin();
   bindings_->OnSubmissionBegin();
+  shared_memory_->OnSubmissionBegin();
   render_target_cache_->OnSubmissionBegin();
   primitive_processor_->OnSubmissionBegin();
   texture_cache_->OnSubmissionBegin(submission_current());
@@ -100,7 +101,7 @@ bool D3D12CommandProcessor::Submit(Qx4HitchScope& stage) {
   recorder_.FlushQueuedBarriers();
 
   stage.Next("D3D12.EndSubmission.RecordDeferredCommandList");
-  HRESULT result = timeline_->Record(recorder_.list());
+  HRESULT result = timeline_->Record({&shared_memory_->FinishEarlyUploads(), &recorder_.list()});
   if (SUCCEEDED(result)) {
     stage.Next("D3D12.EndSubmission.ExecuteCommandLists");
     timeline_->Execute();

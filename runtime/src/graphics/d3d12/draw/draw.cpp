@@ -181,7 +181,7 @@ bool D3D12CommandProcessor::UpdateRenderTargets(Draw& draw) {
   }
   workarounds_->DisableSceneCompositeDepth(draw);
   if (!render_target_cache_->Update(draw.can_rasterize, draw.depth_control, draw.color_mask,
-                                    *draw.vertex_shader)) {
+                                    *draw.vertex_shader, draw.pixel_shader)) {
     return false;
   }
   if (!edram_is_rov_) {

@@ -57,36 +57,26 @@ ID3D12PipelineState* RenderTargetDumps::GetOrCreateDumpPipeline(DumpPipelineKey 
   return entry->second.Get();
 }
 
-bool RenderTargetDumps::TryDirectHostResolve(const TileSpan& span) {
-  cache_.CollectResolveSpanOwners(span, owners_);
-  const auto can_be_dumped = [&](const Owner& owner) {
-    return GetOrCreateDumpPipeline(DumpPipelineKey::Of(owner.render_target->key())) != nullptr;
-  };
-  return !owners_.empty() && std::ranges::all_of(owners_, can_be_dumped) && DumpRenderTargets(span);
-}
+bool RenderTargetDumps::DumpRenderTargets(const TileSpan& span, std::span<Owner> owners) {
+  if (owners.empty()) return true;
+  if (!PrepareOwners(owners)) return false;
 
-bool RenderTargetDumps::DumpRenderTargets(const TileSpan& span) {
-  cache_.CollectResolveSpanOwners(span, owners_);
-  if (FLAGS(qx4_probe_scene_composite_host_rt)) scene_probe_.OnDump(span, owners_);
-  if (owners_.empty()) return true;
-  if (!PrepareOwners()) return false;
-
-  std::ranges::sort(owners_, {}, [](const Owner& owner) {
+  std::ranges::sort(owners, {}, [](const Owner& owner) {
     const RenderTargetKey key = owner.render_target->key();
     return std::tuple(DumpPipelineKey::Of(key).word(), key.word(), owner.run.first_row,
                       owner.run.first_column);
   });
   RootArguments root(context_, RootArguments::Kind::kCompute);
   bool is_whole = true;
-  for (const Owner& owner : owners_) is_whole &= Dump(span, owner, root);
+  for (const Owner& owner : owners) is_whole &= Dump(span, owner, root);
   return is_whole;
 }
 
-bool RenderTargetDumps::PrepareOwners() {
+bool RenderTargetDumps::PrepareOwners(std::span<const Owner> owners) {
   edram_.SetEdramBufferState(D3D12_RESOURCE_STATE_UNORDERED_ACCESS);
   views_.Clear();
   views_.Add(EdramView());
-  for (const Owner& owner : owners_) {
+  for (const Owner& owner : owners) {
     D3D12RenderTarget& source = D3D12RenderTarget::From(owner.render_target);
     source.SetState(D3D12_RESOURCE_STATE_NON_PIXEL_SHADER_RESOURCE);
     views_.Add(source.srv());

@@ -45,8 +45,7 @@ bool HostDepthStore::Initialize() {
   return true;
 }
 
-bool HostDepthStore::Store(const RenderTargetCache::Destination& destination,
-                           const PixelRect& cutout) {
+bool HostDepthStore::Store(const RenderTargetCache::Destination& destination) {
   bool is_wanted = false;
   bool has_begun = false;
   for (const RenderTargetCache::OwnershipTransfer& transfer : destination.transfers) {
@@ -57,8 +56,8 @@ bool HostDepthStore::Store(const RenderTargetCache::Destination& destination,
     // What a transfer then finds in the buffer is taken only where it fits the guest's depth.
     if (!has_begun) continue;
 
-    for (const PixelRect& rect :
-         SplitTileRangeIntoRects(transfer.start_tile, transfer.end_tile, source.key(), cutout)) {
+    for (const PixelRect& rect : SplitTileRangeIntoRects(transfer.start_tile, transfer.end_tile,
+                                                         source.key(), destination.overwritten)) {
       StoreRect(source, rect);
     }
   }

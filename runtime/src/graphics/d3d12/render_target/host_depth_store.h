@@ -20,7 +20,7 @@ class HostDepthStore {
 
   // Of the transfers that name their destination as the source of host depth. Says whether there
   // are any.
-  bool Store(const RenderTargetCache::Destination& destination, const PixelRect& cutout);
+  bool Store(const RenderTargetCache::Destination& destination);
 
  private:
   ShaderView EdramView() const { return edram_.TypedUav(4); }

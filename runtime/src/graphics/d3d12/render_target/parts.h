@@ -7,6 +7,7 @@
 #include "render_target/host_targets.h"
 #include "render_target/resolve_copies.h"
 #include "render_target/resolve_probe.h"
+#include "render_target/scene_probe.h"
 #include "render_target/transfers.h"
 #include "zub/graphics/d3d12/render_target_cache.h"
 #include "zub/ui/d3d12/d3d12_upload_buffer_pool.h"
@@ -15,8 +16,7 @@ namespace zub::graphics::d3d12 {
 
 // What the cache is made of. Only those of its path are initialised.
 struct D3D12RenderTargetCache::Parts {
-  Parts(const RenderTargetContext& context, const RenderTargetCache& cache)
-      : context(context), dumps(this->context, cache, edram) {}
+  explicit Parts(const RenderTargetContext& context) : context(context) {}
 
   const RenderTargetContext context;
   EdramBuffer edram{context};
@@ -29,8 +29,11 @@ struct D3D12RenderTargetCache::Parts {
   // The host path.
   HostRenderTargets targets{context};
   OwnershipTransfers transfers{context, edram, targets};
-  RenderTargetDumps dumps;
-  ResolveClear resolve_clear;  // kept for its storage
+  RenderTargetDumps dumps{context, edram};
+  SceneProbe scene_probe{context};
+  // Kept for their storage.
+  std::vector<ResolveSpanOwner> span_owners;
+  ResolveClear resolve_clear;
 
   // Traces.
   ComPtr<ID3D12Resource> trace_download_buffer;

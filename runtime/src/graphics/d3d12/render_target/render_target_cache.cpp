@@ -5,6 +5,7 @@
 #include "render_target/parts.h"
 #include "render_target/target_formats.h"
 #include "zub/core/log.h"
+#include "zub/graphics/d3d12/shared_memory.h"
 #include "zub/graphics/flags.h"
 
 ZUB_FLAG_STRING(render_target_path_d3d12, "", "GPU/D3D12",
@@ -99,8 +100,7 @@ bool D3D12RenderTargetCache::Initialize() {
 }
 
 bool D3D12RenderTargetCache::CreateParts() {
-  parts_ =
-      std::make_unique<Parts>(RenderTargetContext{command_processor_, settings_, bindless_}, *this);
+  parts_ = std::make_unique<Parts>(RenderTargetContext{command_processor_, settings_, bindless_});
   if (!parts_->edram.Initialize() || !parts_->copies.Initialize()) return false;
   if (path_ == RenderTargetPath::kRov) return parts_->edram_clears.Initialize();
   return parts_->targets.Initialize() && parts_->transfers.Initialize() &&
@@ -157,7 +157,8 @@ void D3D12RenderTargetCache::OnSubmissionCompleted() {
 
 bool D3D12RenderTargetCache::Update(bool is_rasterization_done,
                                     reg::DepthControl normalized_depth_control,
-                                    uint32_t normalized_color_mask, const Shader& vertex_shader) {
+                                    uint32_t normalized_color_mask, const Shader& vertex_shader,
+                                    const Shader* pixel_shader) {
   // Before the draw takes its tiles, which the next one has to find taken.
   const bool is_interlocked = path_ == RenderTargetPath::kRov;
   if (is_interlocked && parts_->edram.CommitEdramBufferUavWrites(Writes::kCompute)) {
@@ -165,7 +166,7 @@ bool D3D12RenderTargetCache::Update(bool is_rasterization_done,
   }
 
   if (!RenderTargetCache::Update(is_rasterization_done, normalized_depth_control,
-                                 normalized_color_mask, vertex_shader)) {
+                                 normalized_color_mask, vertex_shader, pixel_shader)) {
     return false;
   }
   if (is_interlocked) {
@@ -173,13 +174,17 @@ bool D3D12RenderTargetCache::Update(bool is_rasterization_done,
     parts_->edram.MarkEdramBufferModified(Writes::kInterlocked);
     return true;
   }
-  if (!parts_->transfers.ExecuteOwnershipTransfers(last_used(), {})) return false;
+  if (!parts_->transfers.ExecuteOwnershipTransfers(last_used())) return false;
   parts_->targets.BindHostRenderTargets(bound());
   return true;
 }
 
 void D3D12RenderTargetCache::RequestInterlockBarrier() {
   if (parts_->edram.CommitEdramBufferUavWrites(Writes::kInterlocked)) ResetTileOwnership();
+}
+
+bool D3D12RenderTargetCache::IsNewerOnGpu(uint32_t address, uint32_t length) const {
+  return command_processor_.shared_memory().IsWrittenByGpu(address, length);
 }
 
 xenos::ColorTargetFormat D3D12RenderTargetCache::GammaRenderTargetResourceFormat() const {

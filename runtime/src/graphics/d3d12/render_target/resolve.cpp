@@ -23,8 +23,9 @@ bool D3D12RenderTargetCache::Resolve(const memory::Memory& memory, D3D12SharedMe
   if (info->dest_range_length) {
     const draw_util::ResolveCopyDispatch copy = info->GetCopyShader(scale);
     const bool has_shader = copy.shader != draw_util::ResolveCopyShaderIndex::kNone;
-    if (has_shader && is_host_path && !DumpForResolve(*info, copy)) return false;
-    copied = has_shader && parts_->copies.Copy(*info, copy, shared_memory, texture_cache);
+    std::optional<TargetRows> rows;
+    if (has_shader && is_host_path && !PrepareSource(*info, copy, rows)) return false;
+    copied = has_shader && parts_->copies.Copy(*info, copy, rows, shared_memory, texture_cache);
     if (copied) {
       written_address = info->dest_range_start;
       written_length = info->dest_range_length;
@@ -37,12 +38,18 @@ bool D3D12RenderTargetCache::Resolve(const memory::Memory& memory, D3D12SharedMe
   return copied && cleared;
 }
 
-bool D3D12RenderTargetCache::DumpForResolve(const draw_util::ResolveInfo& info,
-                                            const draw_util::ResolveCopyDispatch& copy) {
+bool D3D12RenderTargetCache::PrepareSource(const draw_util::ResolveInfo& info,
+                                           const draw_util::ResolveCopyDispatch& copy,
+                                           std::optional<TargetRows>& rows) {
   const TileSpan span = GetResolveEdramTileSpan(info);
-  const bool is_direct = FLAGS(direct_host_resolve) && parts_->dumps.TryDirectHostResolve(span);
-  parts_->resolve_probe.OnDump(info, copy, is_direct);
-  if (is_direct || parts_->dumps.DumpRenderTargets(span)) return true;
+  std::vector<ResolveSpanOwner>& owners = parts_->span_owners;
+  CollectResolveSpanOwners(span, owners);
+  if (FLAGS(qx4_probe_scene_composite_host_rt)) parts_->scene_probe.OnResolve(span, owners);
+  if (FLAGS(direct_host_resolve) && !info.copy_control.source_is_depth) {
+    rows = FindTargetRows(info.color_edram.base_tile, span, owners, settings_);
+  }
+  parts_->resolve_probe.OnDump(info, copy, rows.has_value());
+  if (rows || parts_->dumps.DumpRenderTargets(span, owners)) return true;
   ZUB_ERROR(Gpu, "D3D12RenderTargetCache: Failed to dump host render targets for resolve");
   return false;
 }
@@ -58,7 +65,7 @@ bool D3D12RenderTargetCache::ClearAfterResolve(const draw_util::ResolveInfo& inf
   // Despite its name, the second register has the upper half of a 64-bit colour.
   const uint64_t values[] = {info.depth_clear,
                              uint64_t{info.color_clear_low} << 32 | info.color_clear};
-  return parts_->transfers.ExecuteOwnershipTransfers(clear.targets, {clear.rect, values});
+  return parts_->transfers.ExecuteOwnershipTransfers(clear.targets, values);
 }
 
 }  // namespace zub::graphics::d3d12

@@ -27,6 +27,8 @@ namespace {
 
 namespace util = ui::d3d12::util;
 
+constexpr D3D12_RESOURCE_STATES kReadState = D3D12_RESOURCE_STATE_NON_PIXEL_SHADER_RESOURCE;
+
 // By ResolveCopyShaderIndex.
 constexpr ScalableShader kShaders[draw_util::kResolveCopyShaderCount] = {
     {resolve_copy_fast_32bpp_cs, resolve_copy_fast_32bpp_scaled_cs},
@@ -62,22 +64,33 @@ bool ResolveCopies::Initialize() {
 
 bool ResolveCopies::Copy(const draw_util::ResolveInfo& info,
                          const draw_util::ResolveCopyDispatch& copy,
-                         D3D12SharedMemory& shared_memory, D3D12TextureCache& texture_cache) {
+                         const std::optional<TargetRows>& rows, D3D12SharedMemory& shared_memory,
+                         D3D12TextureCache& texture_cache) {
   if (!ObtainDestination(info, shared_memory, texture_cache)) {
     ZUB_ERROR(Gpu,
               "D3D12RenderTargetCache: Failed to obtain the resolve destination memory region");
     return false;
   }
-  const auto shader = static_cast<size_t>(copy.shader);
-  const auto views =
-      PrepareViews(draw_util::kResolveCopyShaderInfo[shader], shared_memory, texture_cache);
-  if (!views) return false;
+  draw_util::ResolveCopyShaderConstants constants = copy.constants;
+  ID3D12Resource* scratch = nullptr;
+  if (rows) {
+    scratch = CopyToScratch(*rows);
+    if (!scratch) return false;
+    constants.edram.has_plain_rows = true;
+    constants.edram.pitch_tiles = rows->pitch() / D3D12_TEXTURE_DATA_PITCH_ALIGNMENT;
+  }
 
-  edram_.SetEdramBufferState(D3D12_RESOURCE_STATE_NON_PIXEL_SHADER_RESOURCE);
-  const auto constants = std::bit_cast<Constants>(copy.constants);
-  passes_[shader].Dispatch(context_.recorder(), std::span(constants).first(constant_count()),
-                           {views->destination, views->source}, copy.group_count_x,
-                           copy.group_count_y);
+  const auto shader = static_cast<size_t>(copy.shader);
+  const auto views = PrepareViews(draw_util::kResolveCopyShaderInfo[shader], scratch, shared_memory,
+                                  texture_cache);
+  if (views) {
+    const auto words = std::bit_cast<Constants>(constants);
+    passes_[shader].Dispatch(context_.recorder(), std::span(words).first(constant_count()),
+                             {views->destination, views->source}, copy.group_count_x,
+                             copy.group_count_y);
+  }
+  if (scratch) context_.command_processor.ReturnScratchGPUBuffer(scratch, kReadState);
+  if (!views) return false;
 
   if (is_scaled()) {
     texture_cache.MarkScaledResolveUavWritten();
@@ -86,6 +99,27 @@ bool ResolveCopies::Copy(const draw_util::ResolveInfo& info,
   }
   texture_cache.MarkRangeAsResolved(info.dest_range_start, info.dest_range_length);
   return true;
+}
+
+ID3D12Resource* ResolveCopies::CopyToScratch(const TargetRows& rows) const {
+  D3D12CommandProcessor& processor = context_.command_processor;
+  ID3D12Resource* const scratch =
+      processor.RequestScratchGPUBuffer(rows.size(), D3D12_RESOURCE_STATE_COPY_DEST);
+  if (!scratch) return nullptr;
+
+  ID3D12Resource* const texture = rows.target->resource();
+  const D3D12_PLACED_SUBRESOURCE_FOOTPRINT layout{
+      .Footprint = {.Format = texture->GetDesc().Format,
+                    .Width = rows.box.right - rows.box.left,
+                    .Height = rows.box.bottom - rows.box.top,
+                    .Depth = 1,
+                    .RowPitch = rows.pitch()}};
+  rows.target->SetState(D3D12_RESOURCE_STATE_COPY_SOURCE);
+  context_.recorder().FlushQueuedBarriers();
+  context_.list().CopyTextureRegion(util::FootprintLocation(scratch, layout), 0, 0, 0,
+                                    util::SubresourceLocation(texture, 0), &rows.box);
+  context_.recorder().QueueTransitionBarrier(scratch, D3D12_RESOURCE_STATE_COPY_DEST, kReadState);
+  return scratch;
 }
 
 // The copy leaves gaps in its range, where the guest's bytes have to be.
@@ -101,16 +135,19 @@ bool ResolveCopies::ObtainDestination(const draw_util::ResolveInfo& info,
 }
 
 std::optional<ResolveCopies::Views> ResolveCopies::PrepareViews(
-    const draw_util::ResolveCopyShaderInfo& shader, D3D12SharedMemory& shared_memory,
-    D3D12TextureCache& texture_cache) const {
+    const draw_util::ResolveCopyShaderInfo& shader, ID3D12Resource* rows,
+    D3D12SharedMemory& shared_memory, D3D12TextureCache& texture_cache) const {
   D3D12CommandProcessor& processor = context_.command_processor;
+  // With bindless resources, the views of both whole memories are there already.
+  const bool has_new_destination = is_scaled() || !context_.bindless;
+  const bool has_new_source = rows || !context_.bindless;
   std::array<DescriptorHandles, 2> descriptors;
-  auto& [destination, source] = descriptors;
-  const size_t transient_count = context_.bindless ? is_scaled() : descriptors.size();
-  if (!processor.AllocateTransientViewDescriptors({descriptors.data(), transient_count})) {
+  if (!processor.AllocateTransientViewDescriptors(
+          std::span(descriptors).first(has_new_destination + has_new_source))) {
     return std::nullopt;
   }
 
+  DescriptorHandles destination = descriptors[0];
   if (is_scaled()) {
     texture_cache.CreateCurrentScaledResolveRangeUav(destination.cpu, shader.dest_bpe_log2);
     texture_cache.SetScaledResolveBufferState(D3D12_RESOURCE_STATE_UNORDERED_ACCESS);
@@ -123,6 +160,14 @@ std::optional<ResolveCopies::Views> ResolveCopies::PrepareViews(
     shared_memory.TransitionBuffer(D3D12_RESOURCE_STATE_UNORDERED_ACCESS);
   }
 
+  DescriptorHandles source = descriptors[has_new_destination];
+  if (rows) {
+    util::WriteTypedBufferSrv(
+        context_.device(), source.cpu, rows, util::UintFormatOfSize(shader.source_bpe_log2),
+        static_cast<uint32_t>(rows->GetDesc().Width >> shader.source_bpe_log2));
+    return Views{destination.gpu, source.gpu};
+  }
+  edram_.SetEdramBufferState(kReadState);
   const ShaderView edram =
       shader.source_raw ? edram_.RawSrv() : edram_.TypedSrv(shader.source_bpe_log2);
   if (context_.bindless) {
@@ -130,7 +175,6 @@ std::optional<ResolveCopies::Views> ResolveCopies::PrepareViews(
   } else {
     util::CopyView(context_.device(), source.cpu, edram.original);
   }
-
   return Views{destination.gpu, source.gpu};
 }
 

@@ -1,4 +1,5 @@
-// Copies from the EDRAM buffer into guest memory, or into its scaled form.
+// Copies from the EDRAM buffer, or from a render target's rows, into guest memory or its scaled
+// form.
 #pragma once
 
 #include <array>
@@ -6,6 +7,7 @@
 
 #include "../command_processor/compute_pass.h"
 #include "render_target/edram_buffer.h"
+#include "render_target/target_rows.h"
 #include "zub/graphics/resolve_info.h"
 
 namespace zub::graphics::d3d12 {
@@ -21,7 +23,8 @@ class ResolveCopies {
   bool Initialize();
 
   bool Copy(const draw_util::ResolveInfo& info, const draw_util::ResolveCopyDispatch& copy,
-            D3D12SharedMemory& shared_memory, D3D12TextureCache& texture_cache);
+            const std::optional<TargetRows>& rows, D3D12SharedMemory& shared_memory,
+            D3D12TextureCache& texture_cache);
 
  private:
   using Constants = std::array<uint32_t, sizeof(draw_util::ResolveCopyShaderConstants) / 4>;
@@ -37,8 +40,11 @@ class ResolveCopies {
 
   bool ObtainDestination(const draw_util::ResolveInfo& info, D3D12SharedMemory& shared_memory,
                          D3D12TextureCache& texture_cache) const;
+  // Null on failure.
+  ID3D12Resource* CopyToScratch(const TargetRows& rows) const;
+  // The source is the EDRAM buffer unless there is a buffer of rows.
   std::optional<Views> PrepareViews(const draw_util::ResolveCopyShaderInfo& shader,
-                                    D3D12SharedMemory& shared_memory,
+                                    ID3D12Resource* rows, D3D12SharedMemory& shared_memory,
                                     D3D12TextureCache& texture_cache) const;
 
   const RenderTargetContext& context_;

@@ -28,8 +28,8 @@ std::string Describe(RenderTargetKey key) {
 
 }  // namespace
 
-void SceneProbe::OnDump(const TileSpan& span,
-                        std::span<const RenderTargetCache::ResolveSpanOwner> owners) {
+void SceneProbe::OnResolve(const TileSpan& span,
+                           std::span<const RenderTargetCache::ResolveSpanOwner> owners) {
   if (pending_ && pending_->submission <= context_.command_processor.submission_completed()) {
     Report(*pending_);
     pending_.reset();

@@ -1,5 +1,5 @@
 // A diagnostic for the title: looks at the host render target of its composed scene as it is
-// dumped, and logs whether there is a picture in it.
+// resolved, and logs whether there is a picture in it.
 #pragma once
 
 #include <cstdint>
@@ -18,7 +18,7 @@ class SceneProbe {
  public:
   explicit SceneProbe(const RenderTargetContext& context) : context_(context) {}
 
-  void OnDump(const TileSpan& span, std::span<const RenderTargetCache::ResolveSpanOwner> owners);
+  void OnResolve(const TileSpan& span, std::span<const RenderTargetCache::ResolveSpanOwner> owners);
 
  private:
   struct Readback {

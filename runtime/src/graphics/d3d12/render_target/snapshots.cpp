@@ -39,11 +39,13 @@ bool D3D12RenderTargetCache::InitializeTraceSubmitDownloads() {
     ZUB_ERROR(Gpu, "D3D12RenderTargetCache: Failed to create a EDRAM snapshot download buffer");
     return false;
   }
-  if (path_ == RenderTargetPath::kRtvDsv &&
-      !parts_->dumps.DumpRenderTargets(
-          {.row_length = kEdramTileCount, .rows = 1, .pitch = kEdramTileCount})) {
-    ZUB_ERROR(Gpu, "D3D12RenderTargetCache: Failed to dump host render targets for trace");
-    return false;
+  if (path_ == RenderTargetPath::kRtvDsv) {
+    constexpr TileSpan kAll{.row_length = kEdramTileCount, .rows = 1, .pitch = kEdramTileCount};
+    CollectResolveSpanOwners(kAll, parts_->span_owners);
+    if (!parts_->dumps.DumpRenderTargets(kAll, parts_->span_owners)) {
+      ZUB_ERROR(Gpu, "D3D12RenderTargetCache: Failed to dump host render targets for trace");
+      return false;
+    }
   }
   parts_->edram.SetEdramBufferState(D3D12_RESOURCE_STATE_COPY_SOURCE);
   command_processor_.recorder().FlushQueuedBarriers();

@@ -52,4 +52,10 @@ bool HasIntegerView(SampleFormat format) {
   return !format.is_depth && formats.exact != formats.draw;
 }
 
+bool HasGuestWords(SampleFormat format, const RenderTargetSettings& settings) {
+  const DXGI_FORMAT resource = TargetFormatsOf(format, settings).resource;
+  return !format.is_depth && resource != DXGI_FORMAT_R16G16B16A16_UNORM &&
+         resource != DXGI_FORMAT_R16G16B16A16_FLOAT;
+}
+
 }  // namespace zub::graphics::d3d12

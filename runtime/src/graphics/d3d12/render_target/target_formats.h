@@ -21,4 +21,7 @@ TargetFormats TargetFormatsOf(SampleFormat format, const RenderTargetSettings& s
 // -32768 and NaN.
 bool HasIntegerView(SampleFormat format);
 
+// Whether a texel has the same bits as the guest's sample.
+bool HasGuestWords(SampleFormat format, const RenderTargetSettings& settings);
+
 }  // namespace zub::graphics::d3d12

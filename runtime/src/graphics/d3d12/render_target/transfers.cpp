@@ -67,14 +67,14 @@ void OwnershipTransfers::OnSubmissionCompleted() {
 }
 
 bool OwnershipTransfers::ExecuteOwnershipTransfers(std::span<const Destination> destinations,
-                                                   const Clear& clear) {
-  const bool clears = !clear.values.empty();
+                                                   std::span<const uint64_t> clear_values) {
+  const bool clears = !clear_values.empty();
   const auto has_transfers = [](const Destination& destination) {
     return !destination.transfers.empty();
   };
   if (!clears && std::ranges::none_of(destinations, has_transfers)) return true;
 
-  const bool reads_buffer = host_depth_store_.Store(destinations.front(), clear.rect);
+  const bool reads_buffer = host_depth_store_.Store(destinations.front());
   QueueTransitions(destinations, clears);
   if (reads_buffer) edram_.SetEdramBufferState(D3D12_RESOURCE_STATE_PIXEL_SHADER_RESOURCE);
   if (!MakeSourcesVisible(destinations)) {
@@ -87,17 +87,18 @@ bool OwnershipTransfers::ExecuteOwnershipTransfers(std::span<const Destination> 
   for (size_t i = 0; i < destinations.size(); ++i) {
     const Destination& destination = destinations[i];
     if (!destination.render_target) continue;
-    if (has_transfers(destination)) TransferInto(destination, clear.rect);
+    if (has_transfers(destination)) TransferInto(destination);
     if (clears) {
-      clears_.Clear(D3D12RenderTarget::From(destination.render_target), clear.rect,
-                    clear.values[i]);
+      clears_.Clear(D3D12RenderTarget::From(destination.render_target), destination.overwritten,
+                    clear_values[i]);
     }
   }
   return true;
 }
 
 // As many as possible go into the first barrier. A target that is both read and written here gets
-// the state of its first use now, and the other one when it is needed.
+// the state of its first use now, and the other one when it is needed: with A copied into B and then
+// B into C, the first barrier makes A readable and B and C writable, and B gets one of its own.
 void OwnershipTransfers::QueueTransitions(std::span<const Destination> destinations, bool clears) {
   for (size_t i = 0; i < destinations.size(); ++i) {
     const auto is_used_before = [&](const RenderTarget* target) {
@@ -108,7 +109,7 @@ void OwnershipTransfers::QueueTransitions(std::span<const Destination> destinati
         });
       });
     };
-    const auto& [target, transfers] = destinations[i];
+    const auto& [target, transfers, overwritten] = destinations[i];
     if (!target || (transfers.empty() && !clears)) continue;
     for (const Transfer& transfer : transfers) {
       for (RenderTarget* source : {transfer.source, transfer.host_depth_source}) {
@@ -141,7 +142,7 @@ ShaderView OwnershipTransfers::HostDepthView(const Transfer& transfer,
   return D3D12RenderTarget::From(transfer.host_depth_source).srv();
 }
 
-void OwnershipTransfers::TransferInto(const Destination& destination, const PixelRect& cutout) {
+void OwnershipTransfers::TransferInto(const Destination& destination) {
   D3D12RenderTarget& target = D3D12RenderTarget::From(destination.render_target);
   const bool is_depth = target.key().depth;
   const bool needs_stencil_bits = is_depth && !context_.settings.native_stencil_output;
@@ -165,7 +166,7 @@ void OwnershipTransfers::TransferInto(const Destination& destination, const Pixe
   targets_.BindForTransfer(target);
   if (needs_stencil_bits) {
     context_.recorder().ApplyStencilReference(0xFF);
-    ClearStencil(destination, cutout);
+    ClearStencil(destination);
   }
   context_.recorder().ApplyViewport({0, 0, kViewportSize, kViewportSize, 0, 1});
   context_.recorder().ApplyScissorRect({0, 0, kViewportSize, kViewportSize});
@@ -175,25 +176,25 @@ void OwnershipTransfers::TransferInto(const Destination& destination, const Pixe
     rects_.clear();
     auto next = first;
     for (; next != queue_.end() && batch_of(*next) == batch_of(*first); ++next) {
-      AddRects(target.key(), next->transfer, cutout);
+      AddRects(destination, next->transfer);
     }
     DrawRects(target, *first, root);
     first = next;
   }
 }
 
-void OwnershipTransfers::AddRects(RenderTargetKey destination, const Transfer& transfer,
-                                  const PixelRect& cutout) {
+void OwnershipTransfers::AddRects(const Destination& destination, const Transfer& transfer) {
   for (const PixelRect& rect :
-       SplitTileRangeIntoRects(transfer.start_tile, transfer.end_tile, destination, cutout)) {
+       SplitTileRangeIntoRects(transfer.start_tile, transfer.end_tile,
+                               destination.render_target->key(), destination.overwritten)) {
     rects_.push_back(context_.HostRect(rect));
   }
 }
 
-void OwnershipTransfers::ClearStencil(const Destination& destination, const PixelRect& cutout) {
+void OwnershipTransfers::ClearStencil(const Destination& destination) {
   const D3D12RenderTarget& target = D3D12RenderTarget::From(destination.render_target);
   rects_.clear();
-  for (const Transfer& transfer : destination.transfers) AddRects(target.key(), transfer, cutout);
+  for (const Transfer& transfer : destination.transfers) AddRects(destination, transfer);
   context_.recorder().FlushQueuedBarriers();
   context_.list().ClearDepthStencilView(target.draw_view(), D3D12_CLEAR_FLAG_STENCIL, 0, 0, rects_);
 }

@@ -1,6 +1,5 @@
 // Copies tiles from their last owners into the targets that have taken them, by drawing their
-// rectangles with shaders that look each sample up in the source. A resolve's clear comes with it:
-// what the clear overwrites is not copied first.
+// rectangles with shaders that look each sample up in the source. A resolve's clear comes with it.
 #pragma once
 
 #include <span>
@@ -18,19 +17,16 @@ class OwnershipTransfers {
  public:
   using Destination = RenderTargetCache::Destination;
 
-  struct Clear {
-    PixelRect rect;
-    std::span<const uint64_t> values;  // one for each destination; none: no clear
-  };
-
   OwnershipTransfers(const RenderTargetContext& context, EdramBuffer& edram,
                      HostRenderTargets& targets);
 
   bool Initialize();
   void OnSubmissionCompleted();
 
-  // Depth comes first. False, after a message, when nothing could be done.
-  bool ExecuteOwnershipTransfers(std::span<const Destination> destinations, const Clear& clear);
+  // Depth comes first. With a value for each destination, what is overwritten gets it. False, after
+  // a message, when nothing could be done.
+  bool ExecuteOwnershipTransfers(std::span<const Destination> destinations,
+                                 std::span<const uint64_t> clear_values = {});
 
  private:
   using Transfer = RenderTargetCache::OwnershipTransfer;
@@ -45,9 +41,9 @@ class OwnershipTransfers {
   ShaderView HostDepthView(const Transfer& transfer,
                            const RenderTargetCache::RenderTarget* destination) const;
 
-  void TransferInto(const Destination& destination, const PixelRect& cutout);
-  void AddRects(RenderTargetKey destination, const Transfer& transfer, const PixelRect& cutout);
-  void ClearStencil(const Destination& destination, const PixelRect& cutout);
+  void TransferInto(const Destination& destination);
+  void AddRects(const Destination& destination, const Transfer& transfer);
+  void ClearStencil(const Destination& destination);
   // Those that were added, with the pipelines and the sources of `queued`.
   void DrawRects(const D3D12RenderTarget& destination, const QueuedTransfer& queued,
                  RootArguments& root);

@@ -69,27 +69,23 @@ RenderTargetCache::RenderTarget* RenderTargetCache::FindRenderTarget(RenderTarge
 }
 
 void RenderTargetCache::TakeOwnership(RenderTargetKey target, uint32_t offset, uint32_t length,
-                                      std::vector<OwnershipTransfer>* transfers,
-                                      const PixelRect& cutout) {
+                                      std::vector<OwnershipTransfer>* transfers) {
   const bool keeps_host_depth =
       target.depth && is_host_path() && HostDepthEncodingDiffers(target.sample_format().depth());
   const uint32_t first_tile = (target.base_tile + offset) % xenos::kEdramTileCount;
   ForEachUnwrappedRun(first_tile, length, [&](uint32_t start, uint32_t end) {
-    if (transfers) CollectTransfers(target, start, end, keeps_host_depth, cutout, *transfers);
+    if (transfers) CollectTransfers(target, start, end, keeps_host_depth, *transfers);
     ownership_.Assign(start, end, target, keeps_host_depth);
   });
 }
 
 void RenderTargetCache::CollectTransfers(RenderTargetKey target, uint32_t start, uint32_t end,
-                                         bool keeps_host_depth, const PixelRect& cutout,
+                                         bool keeps_host_depth,
                                          std::vector<OwnershipTransfer>& transfers) const {
   for (const OwnedTileRange& range : ownership_.RangesIn(start, end)) {
     if (!range.owner || range.owner == target) continue;
     OwnershipTransfer transfer{std::max(range.start_tile, start), std::min(range.end_tile, end),
                                FindRenderTarget(range.owner), nullptr};
-    if (SplitTileRangeIntoRects(transfer.start_tile, transfer.end_tile, target, cutout).empty()) {
-      continue;
-    }
     if (keeps_host_depth && range.host_depth[target.format] != range.owner) {
       transfer.host_depth_source = FindRenderTarget(range.host_depth[target.format]);
     }
@@ -101,6 +97,15 @@ void RenderTargetCache::CollectTransfers(RenderTargetKey target, uint32_t start,
       transfers.push_back(transfer);
     }
   }
+}
+
+void RenderTargetCache::SetOverwritten(Destination& destination, const PixelRect& rect) {
+  destination.overwritten = rect;
+  std::erase_if(destination.transfers, [&](const OwnershipTransfer& transfer) {
+    return SplitTileRangeIntoRects(transfer.start_tile, transfer.end_tile,
+                                   destination.render_target->key(), rect)
+        .empty();
+  });
 }
 
 void RenderTargetCache::CollectResolveSpanOwners(TileSpan span,

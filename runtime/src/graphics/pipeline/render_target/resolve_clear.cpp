@@ -81,7 +81,8 @@ bool RenderTargetCache::PrepareHostRenderTargetsResolveClear(const draw_util::Re
     destination.render_target = tiles.length ? GetOrCreateRenderTarget(tiles.key) : nullptr;
     destination.transfers.clear();
     if (!destination.render_target) return;
-    TakeOwnership(tiles.key, tiles.offset, tiles.length, &destination.transfers, rect);
+    TakeOwnership(tiles.key, tiles.offset, tiles.length, &destination.transfers);
+    SetOverwritten(destination, rect);
   };
   take(depth, clear.targets[0]);
   take(color, clear.targets[1]);

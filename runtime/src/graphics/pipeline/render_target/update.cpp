@@ -67,7 +67,8 @@ class RenderTargetCache::DrawTargets {
 
 bool RenderTargetCache::Update(bool is_rasterization_done,
                                reg::DepthControl normalized_depth_control,
-                               uint32_t normalized_color_mask, const Shader& vertex_shader) {
+                               uint32_t normalized_color_mask, const Shader& vertex_shader,
+                               const Shader* pixel_shader) {
   const auto surface_info = register_file_.Get<reg::SurfaceInfo>();
   const std::optional<RenderTargetKey> surface = ReadSurface(surface_info);
   if (!surface) return false;
@@ -75,6 +76,7 @@ bool RenderTargetCache::Update(bool is_rasterization_done,
   for (Destination& destination : last_used_) {
     destination.render_target = nullptr;
     destination.transfers.clear();
+    destination.overwritten = {};
   }
 
   DrawTargets targets;
@@ -100,6 +102,8 @@ bool RenderTargetCache::Update(bool is_rasterization_done,
     return true;
   }
   if (!TakeHostTiles(targets)) return false;
+  SpareOverwrittenContents(normalized_depth_control, normalized_color_mask, vertex_shader,
+                           pixel_shader);
   if (!BoundSetServes(*surface)) {
     std::ranges::transform(last_used_, bound_.begin(), &Destination::render_target);
     bound_valid_ = !targets.empty();

@@ -127,7 +127,7 @@ bool KeyboardInputDialog::DrawContents(bool is_first_frame) {
                                       ImGuiInputTextFlags_EnterReturnsTrue);
   is_accepted |= ImGui::Button("OK");
   ImGui::SameLine();
-  const bool is_cancelled = ImGui::Button("Cancel");
+  const bool is_cancelled = ImGui::Button("Cancel") || ImGui::IsKeyPressed(ImGuiKey_Escape);
   ImGui::Spacing();
   if (is_accepted) result_text_ = edit_buffer_.data();
   return is_accepted || is_cancelled;

@@ -76,6 +76,7 @@ class RenderTargetCache {
   struct Destination {
     RenderTarget* render_target = nullptr;
     std::vector<OwnershipTransfer> transfers;
+    PixelRect overwritten{};  // by the draw or the clear that follows: it needs no contents
   };
 
   struct ResolveClear {
@@ -101,9 +102,10 @@ class RenderTargetCache {
   virtual RenderTargetPath RenderTargetPathInUse() const = 0;
   ResolutionScale draw_resolution_scale() const { return scale_; }
 
-  // Before every draw. False: it cannot be done.
+  // Before every draw. False: it cannot be done. Only colour needs a pixel shader.
   virtual bool Update(bool is_rasterization_done, reg::DepthControl normalized_depth_control,
-                      uint32_t normalized_color_mask, const Shader& vertex_shader);
+                      uint32_t normalized_color_mask, const Shader& vertex_shader,
+                      const Shader* pixel_shader);
 
   // A bit for each slot that has a target, and the formats of their keys. Slots that the draw does
   // not use may keep theirs from earlier draws.
@@ -130,6 +132,8 @@ class RenderTargetCache {
   // Whether a host target of the format holds more precise depth than the guest's.
   virtual bool HostDepthEncodingDiffers(xenos::DepthRenderTargetFormat format) const = 0;
   virtual void RequestInterlockBarrier() {}
+  // Whether the GPU has written there what guest memory may not have.
+  virtual bool IsNewerOnGpu(uint32_t /*address*/, uint32_t /*length*/) const { return false; }
 
   const RegisterFile& register_file() const { return register_file_; }
   const TileOwnership& tile_ownership() const { return ownership_; }
@@ -158,11 +162,13 @@ class RenderTargetCache {
   RenderTarget* GetOrCreateRenderTarget(RenderTargetKey key);
   RenderTarget* FindRenderTarget(RenderTargetKey key) const;
 
-  // `offset` counts from the target's base. Tiles that lie wholly in the cutout need no transfer.
+  // `offset` counts from the target's base.
   void TakeOwnership(RenderTargetKey target, uint32_t offset, uint32_t length,
-                     std::vector<OwnershipTransfer>* transfers, const PixelRect& cutout = {});
+                     std::vector<OwnershipTransfer>* transfers);
   void CollectTransfers(RenderTargetKey target, uint32_t start, uint32_t end, bool keeps_host_depth,
-                        const PixelRect& cutout, std::vector<OwnershipTransfer>& transfers) const;
+                        std::vector<OwnershipTransfer>& transfers) const;
+  // Drops the transfers of tiles that are overwritten as a whole.
+  static void SetOverwritten(Destination& destination, const PixelRect& rect);
 
   // A key without base and format, or nothing for a surface that cannot be drawn to.
   std::optional<RenderTargetKey> ReadSurface(reg::SurfaceInfo info) const;
@@ -172,6 +178,8 @@ class RenderTargetCache {
   bool TakeHostTiles(const DrawTargets& targets);
   bool BoundSetServes(RenderTargetKey surface) const;
   void ForgetBoundRenderTargets();
+  void SpareOverwrittenContents(reg::DepthControl depth_control, uint32_t color_mask,
+                                const Shader& vertex_shader, const Shader* pixel_shader);
 
   bool CanClearSurface(uint32_t pitch_tiles, xenos::MsaaSamples msaa) const;
 
