@@ -21,6 +21,10 @@ namespace qx4 {
 using zub::Once;
 using zub::OncePerKey;
 
+inline void RunIf(bool runs, RecompiledFunction body, PPCContext& ctx, uint8_t* base) {
+  if (runs) zub::guest::CallGuest(body, ctx, base);
+}
+
 // Runs another guest function without touching the caller's registers: on a copy of them, with the
 // arguments from r3 on and one in f1. False when the thread was ended in it: the override returns
 // at once.

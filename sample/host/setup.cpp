@@ -3,6 +3,7 @@
 #include <fmt/core.h>
 
 #include "platform/guest_code.h"
+#include "zub/core/config_file.h"
 #include "zub/core/flags.h"
 #include "zub/core/log.h"
 #include "zub/core/log_config.h"
@@ -14,7 +15,7 @@ namespace {
 // The console's own port is one that ordinary users may not bind.
 void ChoosePort() {
   if (!zub::cvar::IsFlagNonDefault("systemlink_base_port")) {
-    zub::cvar::SetFlagByName("systemlink_base_port", "21001");
+    zub::cvar::SetFlagForThisRun("systemlink_base_port", "21001");
   }
 }
 

@@ -318,13 +318,21 @@ TEST_F(App, ClosingTheWindowEndsTheTitle) {
   EXPECT_THAT(Log(), testing::Not(HasSubstr("sample: finished")));
 }
 
-TEST_F(App, ClosingTheWindowDoesNotWaitForABusyDriver) {
-  script = {[&] { Close(); }};
+TEST_F(App, TheEndDoesNotWaitForABusyDriver) {
   TestTitle::reactions["OnPreDestroy"] = [](TestTitle&) {
     std::this_thread::sleep_for(std::chrono::seconds(20));
   };
-  EXPECT_EXIT(Run({"--game_data_root=game"}), testing::ExitedWithCode(0), "");
-  EXPECT_THAT(Log(), HasSubstr("Shutting down takes too long"));
+  const std::function<void()> ends[] = {[&] { script = {[&] { Close(); }}; },
+                                        [&] { QuitAfterOneFrame(); }};
+  for (const auto& end : ends) {
+    const auto run = [&] {
+      end();
+      Run({"--game_data_root=game"});
+    };
+    EXPECT_EXIT(run(), testing::ExitedWithCode(0), "");
+    EXPECT_THAT(Log(), HasSubstr("Shutting down takes too long"));
+    std::filesystem::remove("log.txt");
+  }
 }
 
 // At whichever step: what was started ends, what was not never starts.
@@ -372,6 +380,13 @@ TEST_F(App, TitleMayResolveThePathsLater) {
   EXPECT_EQ(Run(), 1);
 }
 
+TEST_F(App, SaysThatNothingCanBeSaved) {
+  QuitAfterOneFrame();
+  test::WriteText("file", "");
+  EXPECT_EQ(Run({"--game_data_root=game", "--user_data_root=file/user"}), 0);
+  EXPECT_THAT(Log(), HasSubstr("Nothing can be saved: file/user cannot be written"));
+}
+
 TEST_F(App, SaysWhyItDoesNotStart) {
   const std::filesystem::path image = std::filesystem::path("game") / "5-qx4mp_demo.xex";
   const auto size = std::filesystem::file_size(image);
@@ -393,6 +408,15 @@ TEST_F(App, SaysWhyItDoesNotStart) {
     std::filesystem::remove("log.txt");
     EXPECT_EQ(Run({std::string("--game_data_root=") + test.folder}), 1);
     EXPECT_THAT(Log(), HasSubstr(test.message));
+  }
+
+  // Also at the next start, which finds the folder in the settings.
+  std::filesystem::remove("test.toml");
+  std::vector<std::string> options = {"--game_data_root=game", "--update_data_root=gone"};
+  for (; !options.empty(); options.pop_back()) {
+    std::filesystem::remove("log.txt");
+    EXPECT_EQ(Run(options), 1);
+    EXPECT_THAT(Log(), HasSubstr("--update_data_root does not exist: gone"));
   }
 }
 

@@ -91,7 +91,10 @@ TEST_F(Drawer, FontTextureFollowsTheImmediateDrawer) {
 }
 
 TEST_F(Drawer, TakesTheMouseOnlyOverADialog) {
-  prepare = [&] { desktop->dpi = desktop->window_dpi = 144; };
+  prepare = [&] {
+    desktop->dpi = desktop->window_dpi = 144;
+    desktop->work_areas = {{0, 0, 2560, 1400}};
+  };
   RunWithDrawer([&] {
     const auto dialog = MakeButton();
     const ImGuiIO& io = drawer->AcquireIo();
@@ -110,6 +113,55 @@ TEST_F(Drawer, TakesTheMouseOnlyOverADialog) {
     EXPECT_EQ(std::pair(io.MousePos.x, io.MousePos.y), std::pair(180.0f, 100.0f));
     EXPECT_EQ(clicks, 1);
     EXPECT_EQ(wheel, 1);
+  });
+}
+
+TEST_F(Drawer, TakesTheFirstClickWhereThePointerIsOverADialog) {
+  RunWithDrawer([&] {
+    PointAt({50, 50});
+    const auto dialog = MakeButton();
+    EXPECT_TRUE(drawer->wants_input()) << "it has opened under the pointer";
+    Click();
+    EXPECT_EQ(clicks, 1);
+
+    PointAt({500, 500});
+    DeliverPaint();
+    EXPECT_FALSE(drawer->wants_input());
+    pointer = {50, 50};  // and no frame since
+    Mouse(Kind::kMouseDown, 1);
+    EXPECT_TRUE(drawer->wants_input());
+    Mouse(Kind::kMouseUp, 1);
+    Settle();
+    EXPECT_EQ(clicks, 2);
+  });
+}
+
+TEST_F(Drawer, DrawsMoreVerticesThanAnIndexCanCount) {
+  RunWithDrawer([&] {
+    constexpr int kSquares = 50'000;
+    Dialog dialog(drawer.get(), [] {
+      ImDrawList& list = *ImGui::GetForegroundDrawList();
+      for (int i = 0; i < kSquares; ++i) list.AddRectFilled({1, 1}, {9, 9}, 0xFFFFFFFF);
+    });
+    DeliverPaint();
+    EXPECT_GT(immediate_drawer.draws, 2);
+    EXPECT_LE(immediate_drawer.largest_batch, 65536u);
+  });
+}
+
+TEST_F(Drawer, KeepsDialogsInSightWhenTheWindowShrinks) {
+  RunWithDrawer([&] {
+    const Dialog dialog(drawer.get(), [] {
+      ImGui::SetNextWindowPos({1000, 600}, ImGuiCond_FirstUseEver);
+      ImGui::SetNextWindowSize({200, 100}, ImGuiCond_FirstUseEver);
+      ImGui::Begin("dialog");
+      ImGui::End();
+    });
+    Settle();
+    Resize({640, 360});
+    Settle();
+    const ImGuiWindow& shown = *ImGui::FindWindowByName("dialog");
+    EXPECT_EQ(std::pair(shown.Pos.x, shown.Pos.y), std::pair(440.0f, 260.0f));
   });
 }
 
@@ -156,8 +208,7 @@ TEST_F(Drawer, LeavesNothingHeldWhenTheLastDialogGoes) {
     EXPECT_FALSE(host().mouse_captured || drawer->wants_input());
 
     dialog = MakeButton();
-    EXPECT_FALSE(ImGui::IsAnyMouseDown() || ImGui::IsMousePosValid() || ImGui::GetIO().KeyCtrl ||
-                 ImGui::IsKeyDown(ImGuiKey_A));
+    EXPECT_FALSE(ImGui::IsAnyMouseDown() || ImGui::GetIO().KeyCtrl || ImGui::IsKeyDown(ImGuiKey_A));
     EXPECT_EQ(clicks, 0);
   });
 }
@@ -168,8 +219,14 @@ TEST_F(Drawer, KeepsCharactersOnlyWhileADialogTakesText) {
     window->AttachInputListener(&game, 0);
     const auto dialog = MakeButton();
     Type("a");
-    ConsoleDialog console(drawer.get(), nullptr);
-    Type("b");
+    EXPECT_FALSE(host().accepts_text);
+    {
+      ConsoleDialog console(drawer.get(), nullptr);
+      Type("b");
+      EXPECT_TRUE(host().accepts_text);
+    }
+    Settle();
+    EXPECT_FALSE(host().accepts_text);
     EXPECT_EQ(game.characters, "a");
   });
 }

@@ -1,10 +1,14 @@
 // The platform's window on a real window server, with somebody at its keys and its mouse.
 
 #include <gmock/gmock.h>
+#include <signal.h>
+#include <unistd.h>
 
 #include <algorithm>
+#include <chrono>
 #include <cstdlib>
 #include <deque>
+#include <thread>
 
 #include "eventually.h"
 #include "platform/window.h"
@@ -68,6 +72,7 @@ class RealDesktop : public testing::Test, platform::WindowEventHandler {
 };
 
 TEST_F(RealDesktop, DeliversKeysAndClicks) {
+  window_->AcceptText(true);
   display_.Act("key shift+a mousemove 130 90 click 3 click 4");
   EXPECT_EQ(Next(Kind::kCharacter).key, 'A');
   const WindowEvent click = Next(Kind::kMouseDown);
@@ -107,6 +112,17 @@ TEST_F(RealDesktop, ChangesItsWindowsSize) {
   Next(Kind::kResized);
   EXPECT_THAT(window_->NormalClientSize(), FieldsAre(800, 600));
   EXPECT_THAT(window_->FrameRectangle(), FieldsAre(100, 50, 900, 650));
+}
+
+// Nobody may be there to click.
+TEST_F(RealDesktop, AMessageBoxEndsWithARequestToEnd) {
+  std::thread asker([] {
+    std::this_thread::sleep_for(std::chrono::seconds(1));
+    kill(getpid(), SIGTERM);
+  });
+  platform::ShowMessageBox(platform::MessageBoxKind::kError, "test", "text");
+  asker.join();
+  Next(Kind::kCloseRequested);
 }
 
 TEST_F(RealDesktop, KeepsCopiedText) {

@@ -60,6 +60,7 @@ class ScriptedWindow final : public platform::Window {
     return true;
   }
   void MoveCursor(POINT position) override { cursor_moved_to = position; }
+  void AcceptText(bool accept) override { accepts_text = accept; }
   void RequestPaint() override { ++paint_requests; }
   void PaintBlack() override { ++black_paints; }
   void StartTimer(uint32_t milliseconds) override { timer = milliseconds; }
@@ -79,6 +80,7 @@ class ScriptedWindow final : public platform::Window {
   bool cursor_confined = false;
   bool pointer_is_taken = false;  // by another program
   std::optional<POINT> cursor_moved_to;
+  bool accepts_text = false;
   std::atomic<int> paint_requests = 0;
   int black_paints = 0;
   std::optional<uint32_t> timer;

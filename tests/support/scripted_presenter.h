@@ -2,6 +2,9 @@
 // and see what it was asked.
 #pragma once
 
+#include <gtest/gtest.h>
+
+#include <algorithm>
 #include <deque>
 #include <memory>
 #include <string>
@@ -68,6 +71,7 @@ class CountingDrawer : public ui::ImmediateDrawer {
  public:
   int textures = 0;  // that are alive
   int draws = 0;
+  size_t largest_batch = 0;  // in vertices
 
   std::unique_ptr<ui::ImmediateTexture> CreateTexture(uint32_t width, uint32_t height,
                                                       ui::ImmediateDrawerFilter, bool,
@@ -77,7 +81,11 @@ class CountingDrawer : public ui::ImmediateDrawer {
   void BeginUIDraw(ui::UIDrawContext& context, float width, float height) override {
     StartDraw(&context, width, height);
   }
-  void BeginDrawBatch(const ui::ImmediateDrawerBatch&) override {}
+  void BeginDrawBatch(const ui::ImmediateDrawerBatch& batch) override {
+    largest_batch = std::max(largest_batch, batch.vertices.size());
+    const auto last = std::ranges::max_element(batch.indices);
+    EXPECT_TRUE(last == batch.indices.end() || *last < batch.vertices.size());
+  }
   void SubmitDraw(const ui::ImmediateDrawerCall&) override { ++draws; }
   void FinishDrawBatch() override {}
   void EndUIDraw() override { FinishDraw(); }

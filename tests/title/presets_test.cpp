@@ -5,6 +5,7 @@
 #include "instrumentation/workaround_flags.h"
 #include "qx4_mp_app.h"
 #include "set_flag.h"
+#include "zub/core/config_file.h"
 
 namespace {
 
@@ -61,7 +62,9 @@ TEST(TitlePresets, DrawTheAskedResolution) {
     for (const auto& [name, value] : test.user) {
       zub::test::SetFlag(name, value);
     }
+    const std::string users_settings = zub::cvar::GenerateConfigText();
     title.OnPostInitLogging();
+    EXPECT_EQ(zub::cvar::GenerateConfigText(), users_settings);
     for (const auto& [name, value] : test.result) {
       EXPECT_EQ(zub::cvar::GetFlagValue(name), value) << name;
     }

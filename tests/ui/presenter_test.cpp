@@ -3,6 +3,7 @@
 #include <chrono>
 #include <thread>
 
+#include "eventually.h"
 #include "scripted_presenter.h"
 #include "set_flag.h"
 #include "window_fixture.h"
@@ -161,13 +162,27 @@ TEST_F(UiPresenter, PaintsOverTheLastDrawer) {
   });
 }
 
-TEST_F(UiPresenter, DrawersRepaintAtThePaceOfTheMonitor) {
+TEST_F(UiPresenter, DrawersRepaintAtThePaceOfTheMonitorOrOfTheGame) {
+  using Clock = std::chrono::steady_clock;
   RunAttached([&] {
     drawer.during_paint = [&] { presenter.RequestUIPaintFromUIThread(); };
     presenter.AttachUIDrawerFromUIThread(&drawer, 0);
-    const auto start = std::chrono::steady_clock::now();
-    for (int i = 0; i < 10; ++i) EXPECT_TRUE(DeliverPaint());
-    EXPECT_GT(std::chrono::steady_clock::now() - start, std::chrono::milliseconds(100));
+    const Clock::time_point start = Clock::now();
+    for (int i = 0; i < 10; ++i) EXPECT_TRUE(test::Eventually([&] { return DeliverPaint(); }));
+    EXPECT_GT(Clock::now() - start, std::chrono::milliseconds(100));
+
+    // Three blanks pass at least. A busy machine gets several tries.
+    const auto game_sets_the_pace = [&] {
+      bool does = true;
+      for (int frame = 1; frame <= 10; ++frame) {
+        Refresh(frame);
+        EXPECT_TRUE(DeliverPaint());
+        std::this_thread::sleep_for(std::chrono::milliseconds(5));
+        does &= !DeliverPaint();
+      }
+      return does;
+    };
+    EXPECT_TRUE(test::Eventually(game_sets_the_pace));
   });
 }
 

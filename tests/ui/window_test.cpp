@@ -229,7 +229,10 @@ TEST_F(UiWindow, MayBeClosedOrDestroyedByWhomItCalls) {
 }
 
 TEST_F(UiWindow, FollowsTheDensityOfItsDisplay) {
-  prepare = [&] { desktop->window_dpi = 144; };
+  prepare = [&] {
+    desktop->window_dpi = 144;
+    desktop->work_areas = {{0, 0, 2560, 1400}};
+  };
   Run([&] {
     window->AttachListener(&listener);
     window->Open();
@@ -256,6 +259,19 @@ TEST_F(UiWindow, OpensInTheMiddleOfTheChosenMonitor) {
       FLAGS(monitor) = monitor;
       window->Open();
       EXPECT_EQ(host().left_top.x, left);
+      window->ApplyCloseRequest();
+    }
+  });
+}
+
+TEST_F(UiWindow, IsNoLargerThanItsDisplay) {
+  prepare = [&] { desktop->work_areas = {{0, 0, 802, 622}, {802, 30, 1604, 622}}; };
+  Run([&] {
+    for (const int monitor : {1, 2}) {
+      FLAGS(monitor) = monitor;
+      window->Open();
+      EXPECT_EQ(std::pair(host().size.cx, host().size.cy), std::pair(800, 450));
+      EXPECT_EQ(host().left_top.x, monitor == 1 ? 0 : 802);
       window->ApplyCloseRequest();
     }
   });

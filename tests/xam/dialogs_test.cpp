@@ -115,12 +115,12 @@ TEST_F(Dialogs, OverlaysThatComeAndGoAnswerNothing) {
     const uint32_t out = title.NewWords({7});
     const auto asker = StartMessageBox(u"Question", out);
     AwaitText("Question");
-    for (int i = 0; i < 2; ++i) {
-      auto console = std::make_unique<ui::ConsoleDialog>(drawer.get(), nullptr);
-      EXPECT_THAT(Text(), HasSubstr("Question"));
-      console.reset();
-      EXPECT_THAT(Text(), HasSubstr("Question"));
-    }
+    auto console = std::make_unique<ui::ConsoleDialog>(drawer.get(), nullptr);
+    EXPECT_THAT(Text(), HasSubstr("Question"));
+    console.reset();
+    // What Dear ImGui does when a window behind all popups gets the focus.
+    ImGui::ClosePopupsOverWindow(nullptr, false);
+    EXPECT_THAT(Text(), HasSubstr("Question"));
     Press(VK_RIGHT);
     Press(VK_RETURN);
     title.Join(asker);
@@ -149,11 +149,19 @@ TEST_F(Dialogs, KeyboardGivesWhatIsTypedUnlessItIsCancelled) {
     EXPECT_THAT(Outcome(request), ElementsAre(0, 0, 0));
     EXPECT_THAT(title.WordsAt(buffer, 5), ElementsAre(0x00680069, 0, 0, 0, ~0u));
 
-    request = AskForText(u"other", buffer);
-    PointAt("Your name", {"Cancel"});
-    Click();
-    EXPECT_THAT(Outcome(request), ElementsAre(0, 1223, 0));
-    EXPECT_EQ(title.WideTextAt(buffer), "hi");
+    const std::function<void()> ways_out[] = {
+        [&] {
+          PointAt("Your name", {"Cancel"});
+          Click();
+        },
+        [&] { Press(VK_ESCAPE); },
+    };
+    for (const auto& cancel : ways_out) {
+      request = AskForText(u"other", buffer);
+      cancel();
+      EXPECT_THAT(Outcome(request), ElementsAre(0, 1223, 0));
+      EXPECT_EQ(title.WideTextAt(buffer), "hi");
+    }
 
     request = AskForText(u"\u65e5\u672c\u8a9e", buffer);  // nine bytes
     PointAt("Your name", {"OK"});

@@ -32,7 +32,7 @@ struct WindowEvent {
     kTimer,
     kKeyDown,
     kKeyUp,
-    kCharacter,
+    kCharacter,  // while the window accepts text
     kMouseMoved,
     kMouseDown,
     kMouseUp,
@@ -90,6 +90,9 @@ class Window : public PresentationSurface {
   // at once, while another program holds the pointer.
   virtual bool ConfineCursor(bool confine) = 0;
   virtual void MoveCursor(POINT client_position) = 0;
+
+  // At first it accepts none, and no input method listens to its keys.
+  virtual void AcceptText(bool accept) = 0;
 
   virtual void RequestPaint() = 0;  // any thread
   virtual void PaintBlack() = 0;

@@ -100,8 +100,8 @@ void CommandQueue::Execute(std::unique_ptr<Submission> submission) {
   Push(Task{.filled = std::move(submission)});
 }
 
-void CommandQueue::Present(WindowImages& window, Image& frame) {
-  Push(Task{.window = &window, .frame = &frame});
+void CommandQueue::Present(WindowImages& window, Image& frame, FrameChange change) {
+  Push(Task{.window = &window, .frame = &frame, .change = change});
 }
 
 void CommandQueue::Drain() {
@@ -157,7 +157,7 @@ void CommandQueue::Run(Task& task) {
   if (FAILED(device_->GetDeviceRemovedReason())) return;
   if (task.filled) return Submit(std::move(task.filled));
   InitializeNewMemory();
-  if (task.window) return task.window->Show(*task.frame);
+  if (task.window) return task.window->Show(*task.frame, task.change);
   if (const TileMapping& mapping = task.mapping; !mapping.binds.empty()) {
     const VkResult result = device_->vulkan().BindSparse(mapping.buffer->handle(), mapping.binds);
     if (result != VK_SUCCESS) Lose(result);

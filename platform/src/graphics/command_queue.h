@@ -19,6 +19,7 @@ namespace platform::graphics {
 
 class Device;
 class WindowImages;
+enum class FrameChange;
 
 class CommandQueue final : public NamedObject<ID3D12CommandQueue> {
  public:
@@ -42,7 +43,7 @@ class CommandQueue final : public NamedObject<ID3D12CommandQueue> {
   void Execute(std::unique_ptr<Submission> submission);
   // Shows the frame after all that was executed before. Both have to stay until the queue is
   // drained.
-  void Present(WindowImages& window, Image& frame);
+  void Present(WindowImages& window, Image& frame, FrameChange change);
   // Waits for all that was given to the queue before.
   void Drain();
 
@@ -62,6 +63,7 @@ class CommandQueue final : public NamedObject<ID3D12CommandQueue> {
     std::unique_ptr<Submission> filled;
     WindowImages* window = nullptr;
     Image* frame = nullptr;
+    FrameChange change{};
     ComPtr<Fence> fence;
     UINT64 value = 0;
   };

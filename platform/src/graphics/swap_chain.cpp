@@ -5,7 +5,6 @@
 #include "command_queue.h"
 #include "device.h"
 #include "diagnostics.h"
-#include "vertical_blank.h"
 
 namespace platform::graphics {
 
@@ -37,7 +36,7 @@ SwapChain::~SwapChain() {
 // Nothing is drawn to that buffer before another one has been presented.
 void SwapChain::RepeatLastFrame() {
   const std::lock_guard lock(present_mutex_);
-  if (last_presented_) Show(*last_presented_);
+  if (last_frame_) Show(*last_frame_);
 }
 
 HRESULT SwapChain::CreateBuffers(const DXGI_SWAP_CHAIN_DESC1& desc) {
@@ -69,20 +68,20 @@ HRESULT SwapChain::CreateBuffers(const DXGI_SWAP_CHAIN_DESC1& desc) {
   return S_OK;
 }
 
-HRESULT SwapChain::Present(UINT sync_interval, UINT) {
-  constexpr UINT kMaximumInterval = 4;
-  if (sync_interval > kMaximumInterval) return DXGI_ERROR_INVALID_CALL;
+// Frames that wait for the display do so in the queue, which holds back whoever draws the next
+// ones.
+HRESULT SwapChain::Present(UINT sync_interval, UINT flags) {
+  if (sync_interval > 1) return DXGI_ERROR_INVALID_CALL;
   if (FAILED(queue_->device().GetDeviceRemovedReason())) return DXGI_ERROR_DEVICE_REMOVED;
+  const FrameChange change = sync_interval                        ? FrameChange::kAtBlank
+                             : flags & DXGI_PRESENT_ALLOW_TEARING ? FrameChange::kAtOnce
+                                                                  : FrameChange::kNewestAtBlank;
   {
     const std::lock_guard lock(present_mutex_);
-    Show(current_);
-    last_presented_ = current_;
+    last_frame_ = {current_, change};
+    Show(*last_frame_);
   }
   current_ = (current_ + 1) % buffers_.size();
-  if (sync_interval) {
-    last_blank_ = std::max(last_blank_ + sync_interval, LastBlank() + 1);
-    WaitForBlank(last_blank_);
-  }
   return S_OK;
 }
 
@@ -104,7 +103,7 @@ HRESULT SwapChain::ResizeBuffers(UINT buffer_count, UINT width, UINT height, DXG
   }
   {
     const std::lock_guard lock(present_mutex_);
-    last_presented_.reset();
+    last_frame_.reset();
   }
   queue_->Drain();
   DXGI_SWAP_CHAIN_DESC1 desc = desc_;
@@ -119,8 +118,8 @@ HRESULT SwapChain::ResizeBuffers(UINT buffer_count, UINT width, UINT height, DXG
   return CreateBuffers(desc);
 }
 
-void SwapChain::Show(uint32_t buffer) {
-  if (window_) queue_->Present(*window_, *buffers_[buffer]->image());
+void SwapChain::Show(const Frame& frame) {
+  if (window_) queue_->Present(*window_, *buffers_[frame.buffer]->image(), frame.change);
 }
 
 }  // namespace platform::graphics

@@ -30,11 +30,16 @@ class SwapChain final : public ComObject<IDXGISwapChain3, IDXGISwapChain1> {
   UINT GetCurrentBackBufferIndex() override { return current_; }
 
  private:
+  struct Frame {
+    UINT buffer;
+    FrameChange change;
+  };
+
   ~SwapChain() override;
 
   // Leaves the present ones where it fails.
   HRESULT CreateBuffers(const DXGI_SWAP_CHAIN_DESC1& desc);
-  void Show(uint32_t buffer);
+  void Show(const Frame& frame);
   void RepeatLastFrame();
 
   ComPtr<CommandQueue> queue_;
@@ -43,8 +48,7 @@ class SwapChain final : public ComObject<IDXGISwapChain3, IDXGISwapChain1> {
   std::vector<ComPtr<Resource>> buffers_;
   UINT current_ = 0;
   std::mutex present_mutex_;  // the window's thread repeats frames while another presents
-  std::optional<UINT> last_presented_;
-  int64_t last_blank_ = 0;  // that a frame was shown at
+  std::optional<Frame> last_frame_;
   std::unique_ptr<WindowImages> window_;
 };
 

@@ -1,6 +1,7 @@
 #include "window_images.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "command_queue.h"
 #include "device.h"
@@ -50,16 +51,21 @@ std::optional<VkSurfaceFormatKHR> FormatOf(VkPhysicalDevice device, VkSurfaceKHR
   return formats.empty() ? std::nullopt : std::optional(formats[0]);
 }
 
-// Frames are paced by whoever presents, so none waits here where that can be helped.
-VkPresentModeKHR ModeOf(VkPhysicalDevice device, VkSurfaceKHR surface) {
+// The first that is offered of those that do. Waiting for the display always is.
+VkPresentModeKHR ModeOf(VkPhysicalDevice device, VkSurfaceKHR surface, FrameChange change) {
+  if (change == FrameChange::kAtBlank) return VK_PRESENT_MODE_FIFO_KHR;
   uint32_t count = 0;
   vkGetPhysicalDeviceSurfacePresentModesKHR(device, surface, &count, nullptr);
   std::vector<VkPresentModeKHR> modes(count);
   vkGetPhysicalDeviceSurfacePresentModesKHR(device, surface, &count, modes.data());
-  for (const VkPresentModeKHR mode : {VK_PRESENT_MODE_MAILBOX_KHR, VK_PRESENT_MODE_IMMEDIATE_KHR}) {
-    if (std::ranges::find(modes, mode) != modes.end()) return mode;
+  const auto is_offered = [&](VkPresentModeKHR mode) {
+    return std::ranges::count(modes, mode) > 0;
+  };
+  if (change == FrameChange::kAtOnce && is_offered(VK_PRESENT_MODE_IMMEDIATE_KHR)) {
+    return VK_PRESENT_MODE_IMMEDIATE_KHR;
   }
-  return VK_PRESENT_MODE_FIFO_KHR;
+  return is_offered(VK_PRESENT_MODE_MAILBOX_KHR) ? VK_PRESENT_MODE_MAILBOX_KHR
+                                                 : VK_PRESENT_MODE_FIFO_KHR;
 }
 
 // The first that is offered: opaque, where the window can be.
@@ -143,7 +149,7 @@ bool WindowImages::Connect(VkExtent2D frame) {
       .imageUsage = VK_IMAGE_USAGE_TRANSFER_DST_BIT,
       .preTransform = capabilities.currentTransform,
       .compositeAlpha = AlphaOf(capabilities),
-      .presentMode = ModeOf(vulkan.physical(), surface_),
+      .presentMode = ModeOf(vulkan.physical(), surface_, change_),
       .clipped = true,
   };
   if (vkCreateSwapchainKHR(vulkan, &info, nullptr, &swap_chain_) != VK_SUCCESS) {
@@ -168,6 +174,10 @@ void WindowImages::FollowSize(VkExtent2D frame) {
   if (SizeFor(frame) != extent_) Disconnect();
 }
 
+void WindowImages::Follow(FrameChange change) {
+  if (std::exchange(change_, change) != change) Disconnect();
+}
+
 std::optional<uint32_t> WindowImages::Acquire(VkExtent2D frame, VkSemaphore signal) {
   uint32_t index = 0;
   const auto acquire = [&] {
@@ -180,9 +190,10 @@ std::optional<uint32_t> WindowImages::Acquire(VkExtent2D frame, VkSemaphore sign
   return index;
 }
 
-void WindowImages::Show(Image& frame) {
+void WindowImages::Show(Image& frame, FrameChange change) {
   const VkExtent2D frame_size{frame.info().extent.width, frame.info().extent.height};
   FollowSize(frame_size);
+  Follow(change);
   std::unique_ptr<Submission> submission = queue_.BeginSubmission();
   if (!submission) return;
   const VkSemaphore acquired = submission->start();
@@ -194,8 +205,9 @@ void WindowImages::Show(Image& frame) {
   Copy(submission->commands(), frame, slot.image);
   queue_.Submit(std::move(submission), acquired, slot.copied);
   if (FAILED(queue_.device().GetDeviceRemovedReason())) return;
+  // Some drivers call every frame suboptimal, whatever the swap chain: it was shown all the same.
   const VkResult result = queue_.device().vulkan().Present(swap_chain_, *index, slot.copied);
-  if (result == VK_ERROR_OUT_OF_DATE_KHR || result == VK_SUBOPTIMAL_KHR) Disconnect();
+  if (result == VK_ERROR_OUT_OF_DATE_KHR) Disconnect();
 }
 
 void WindowImages::Copy(VkCommandBuffer commands, const Image& frame, VkImage target) const {

@@ -12,6 +12,13 @@ namespace platform::graphics {
 
 class CommandQueue;
 
+// When a frame takes the place of the one before.
+enum class FrameChange {
+  kAtBlank,  // and every frame is shown
+  kNewestAtBlank,
+  kAtOnce,  // also in the middle of the picture, which may tear
+};
+
 class WindowImages {
  public:
   // Null when the window has no display.
@@ -23,7 +30,7 @@ class WindowImages {
   VkExtent2D SizeFor(VkExtent2D frame) const;
 
   // Copies the frame into the window, or drops it while the window cannot be drawn to.
-  void Show(Image& frame);
+  void Show(Image& frame, FrameChange change);
 
  private:
   struct Slot {
@@ -35,6 +42,7 @@ class WindowImages {
                DXGI_SCALING scaling);
 
   void FollowSize(VkExtent2D frame);
+  void Follow(FrameChange change);
   std::optional<uint32_t> Acquire(VkExtent2D frame, VkSemaphore signal);
   bool Connect(VkExtent2D frame);
   void Disconnect();
@@ -48,6 +56,7 @@ class WindowImages {
   VkSwapchainKHR swap_chain_ = VK_NULL_HANDLE;
   VkFormat format_ = VK_FORMAT_UNDEFINED;
   VkExtent2D extent_{};
+  FrameChange change_ = FrameChange::kNewestAtBlank;
   std::vector<Slot> slots_;
   // When the window was last asked for its size.
   uint32_t seen_resizes_ = 0;

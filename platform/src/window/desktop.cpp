@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "message_box.h"
 #include "x_errors.h"
 
 namespace platform {
@@ -13,7 +14,10 @@ SdlDesktop::SdlDesktop(std::unique_ptr<SdlSubsystem> video) : video_(std::move(v
   paint_event_ = wake_event_ + 2;
   raw_motion_event_ = wake_event_ + 3;
   raw_motion_is_watched_ = WatchRawMotion(PushRawMotion);
-  end_signals_.emplace([] { Push(SDL_EVENT_QUIT, 0, 0); });
+  end_signals_.emplace([] {
+    Push(SDL_EVENT_QUIT, 0, 0);
+    CloseMessageBox();
+  });
 }
 
 SdlDesktop::~SdlDesktop() {
@@ -150,11 +154,5 @@ std::string GetClipboardText() {
 }
 
 void SetClipboardText(const std::string& text) { SDL_SetClipboardText(text.c_str()); }
-
-void ShowMessageBox(MessageBoxKind kind, const std::string& caption, const std::string& text) {
-  constexpr SDL_MessageBoxFlags kFlags[] = {SDL_MESSAGEBOX_INFORMATION, SDL_MESSAGEBOX_WARNING,
-                                            SDL_MESSAGEBOX_ERROR};
-  SDL_ShowSimpleMessageBox(kFlags[static_cast<int>(kind)], caption.c_str(), text.c_str(), nullptr);
-}
 
 }  // namespace platform

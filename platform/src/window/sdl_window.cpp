@@ -1,7 +1,5 @@
 #include "sdl_window.h"
 
-#include <SDL3/SDL_vulkan.h>
-
 #include "desktop.h"
 #include "icon.h"
 #include "pointer_grab.h"
@@ -18,20 +16,10 @@ SdlWindow::~SdlWindow() {
   SDL_DestroyWindow(window_);
 }
 
-uint64_t SdlWindow::CreateVulkanSurface(void* instance) {
-  VkSurfaceKHR surface{};
-  if (!SDL_Vulkan_CreateSurface(window_, static_cast<VkInstance>(instance), nullptr, &surface)) {
-    return 0;
-  }
-  return reinterpret_cast<uint64_t>(surface);
-}
-
 void SdlWindow::Show() {
   SDL_ShowWindow(window_);
   SDL_SyncWindow(window_);
   NoteSize();
-  // Characters come from the input method, which works for windows that ask for text.
-  SDL_StartTextInput(window_);
 }
 
 bool SdlWindow::SetIcon(const void* data, size_t size) {
@@ -91,6 +79,11 @@ bool SdlWindow::ConfineCursor(bool confine) {
   // Motion that is taken from the cursor's would end at the window's edge.
   if (!desktop_->raw_motion_is_watched()) SDL_SetWindowRelativeMouseMode(window_, confine);
   return true;
+}
+
+void SdlWindow::AcceptText(bool accept) {
+  if (accept == SDL_TextInputActive(window_)) return;
+  accept ? SDL_StartTextInput(window_) : SDL_StopTextInput(window_);
 }
 
 void SdlWindow::RequestPaint() {

@@ -9,6 +9,7 @@
 #include <string>
 
 #include "platform/window.h"
+#include "vulkan_surface.h"
 
 namespace platform {
 
@@ -23,7 +24,9 @@ class SdlWindow final : public Window {
   SdlWindow(SdlDesktop* desktop, SDL_Window* window, WindowEventHandler* handler);
   ~SdlWindow() override;
 
-  uint64_t CreateVulkanSurface(void* instance) override;
+  uint64_t CreateVulkanSurface(void* instance) override {
+    return platform::CreateVulkanSurface(window_, instance, &driver_connection_);
+  }
 
   void Show() override;
   void SetTitle(const std::string& title) override { SDL_SetWindowTitle(window_, title.c_str()); }
@@ -43,6 +46,7 @@ class SdlWindow final : public Window {
   void MoveCursor(POINT position) override {
     SDL_WarpMouseInWindow(window_, ToCoordinate(position.x), ToCoordinate(position.y));
   }
+  void AcceptText(bool accept) override;
   void RequestPaint() override;
   void PaintBlack() override;
   void StartTimer(uint32_t milliseconds) override { timer_due_ = SDL_GetTicks() + milliseconds; }
@@ -66,6 +70,7 @@ class SdlWindow final : public Window {
   SDL_Window* window_;
   const SDL_WindowID id_;
   WindowEventHandler* handler_;
+  std::shared_ptr<void> driver_connection_;
   SIZE normal_size_{};
   std::optional<uint64_t> timer_due_;
   std::atomic<bool> paint_requested_{false};

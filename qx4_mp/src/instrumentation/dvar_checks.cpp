@@ -9,9 +9,7 @@ namespace qx4 {
 namespace {
 
 std::optional<uint32_t> ForcedValue(uint8_t* base, uint32_t name) {
-  if (const uint32_t value = Qx4DebugHudDvarValue(base, name)) return value;
-  if (IsQx4ForcedOffDvarName(base, name)) return 0;
-  return std::nullopt;
+  return FilterQx4Dvar(base, name, DvarFilter::kCheck);
 }
 
 }  // namespace
@@ -90,7 +88,7 @@ Entry RefuseStringByName(PPCContext& ctx, uint8_t* base) {
 
 Entry RefuseStringCommand(PPCContext& ctx, uint8_t* base) {
   const platform::HostScope host;
-  return IsQx4ForcedOffDvarName(base, ctx.r3.u32) ? Entry::kReturn : Entry::kGoOn;
+  return ForcedValue(base, ctx.r3.u32) == 0u ? Entry::kReturn : Entry::kGoOn;
 }
 
 }  // namespace qx4

@@ -83,23 +83,15 @@ bool IsEffectForcedOff(std::string_view name) {
 
 }  // namespace
 
-std::optional<uint32_t> FilterQx4Dvar(uint8_t* base, uint32_t name) {
+std::optional<uint32_t> FilterQx4Dvar(uint8_t* base, uint32_t name, DvarFilter filter) {
   const DvarName text(base, name);
   if (const uint32_t value = DebugHudValue(text)) {
     if (FLAGS(qx4_debug_hud)) return value;
-    if (Qx4ForceDeveloperDvarOffActive()) return 0;
+    const bool can_be_off = filter == DvarFilter::kOverride || IsDeveloperName(text);
+    if (can_be_off && Qx4ForceDeveloperDvarOffActive()) return 0;
   }
   if (IsEffectForcedOff(text)) return 0;
   return std::nullopt;
-}
-
-uint32_t Qx4DebugHudDvarValue(uint8_t* base, uint32_t name) {
-  return FLAGS(qx4_debug_hud) ? DebugHudValue(DvarName(base, name)) : 0;
-}
-
-bool IsQx4ForcedOffDvarName(uint8_t* base, uint32_t name) {
-  const DvarName text(base, name);
-  return IsEffectForcedOff(text) || (IsDeveloperName(text) && Qx4ForceDeveloperDvarOffActive());
 }
 
 bool Qx4ForceDeveloperDvarOffActive() {

@@ -1,5 +1,12 @@
-// The game's variables that the workaround flags hold at a value. Names and records are guest
-// addresses; 0 is never forced.
+// The game's variables that the workaround flags hold at a value:
+//
+//   variable                     with qx4_debug_hud   else, with qx4_force_developer_dvar_off
+//   developer, developer_...     1                    0
+//   the debug displays'          what shows them      0, but only for the overrides
+//   an effect's                  0 while its own flag is set
+//
+// The overrides stand around the functions that read and set variables, the checks inside them.
+// Names and records are guest addresses; 0 is never forced.
 #pragma once
 
 #include <cstdint>
@@ -9,13 +16,11 @@
 
 namespace qx4 {
 
-// The value that the overrides force.
-std::optional<uint32_t> FilterQx4Dvar(uint8_t* base, uint32_t name);
+enum class DvarFilter { kOverride, kCheck };
 
-// The checks inside the game's functions are narrower: they never force the variables of the
-// single displays off.
-uint32_t Qx4DebugHudDvarValue(uint8_t* base, uint32_t name);  // 0: not forced on
-bool IsQx4ForcedOffDvarName(uint8_t* base, uint32_t name);
+// The value that the variable is held at, if it is.
+std::optional<uint32_t> FilterQx4Dvar(uint8_t* base, uint32_t name,
+                                      DvarFilter filter = DvarFilter::kOverride);
 
 bool Qx4ForceDeveloperDvarOffActive();
 

@@ -30,6 +30,8 @@ void DrawIfEnabled(RecompiledFunction display, PPCContext& ctx, uint8_t* base) {
   CallGuest(display, ctx, base);
 }
 
+bool ShowsStatBars() { return FLAGS(qx4_debug_hud) && FLAGS(qx4_debug_hud_stat_bars); }
+
 }  // namespace
 
 QX4_HOOK(zub_CG_DrawFPS, zub_CG_DrawFPS_YAMHPBUScreenPlacement_M_Z) {
@@ -63,30 +65,27 @@ ZUB_GUEST_OVERRIDE(zub_CG_Draw2D) {
   CallGuest(__imp__zub_CG_Draw2D, ctx, base);
 }
 
-#define DISPLAY(name, symbol)                             \
-  QX4_HOOK(name, symbol) {                                \
-    if (FLAGS(qx4_debug_hud)) CallGuest(body, ctx, base); \
-  }
-#define STAT_BARS(name, symbol)                                                             \
-  QX4_HOOK(name, symbol) {                                                                  \
-    if (FLAGS(qx4_debug_hud) && FLAGS(qx4_debug_hud_stat_bars)) CallGuest(body, ctx, base); \
-  }
-
-DISPLAY(DebugHudGateHook_82130E38, zub_82130E38)
-DISPLAY(DebugHudGateHook_82131EF0, zub_82131EF0)
-DISPLAY(DebugHudGateHook_82132118, zub_82132118)
-DISPLAY(DebugHudGateHook_82132120, zub_82132120)
-DISPLAY(DebugHudGateHook_82132D08, zub_82132D08)
-DISPLAY(DebugHudGateHook_82133560, zub_82133560)
-DISPLAY(DebugHudGateHook_82135078, zub_82135078)
-DISPLAY(DebugHudGateHook_82137550, zub_82137550)
-DISPLAY(DebugHudGateHook_82137580, zub_82137580)
-DISPLAY(DebugHudGateHook_82138498, zub_82138498)
-DISPLAY(DebugHudGateHook_82192DC8, zub_82192DC8)
-DISPLAY(DebugHudGateHook_82192F60, zub_82192F60)
-DISPLAY(DebugHudGateHook_8234F278, zub_8234F278)
-STAT_BARS(DebugHudStatBarsGateHook_82130580, zub_82130580)
-STAT_BARS(DebugHudStatBarsGateHook_82132358, zub_82132358)
-STAT_BARS(DebugHudStatBarsGateHook_822EB290, zub_822EB290)
+QX4_HOOK(DebugHudGateHook_82130E38, zub_82130E38) { RunIf(FLAGS(qx4_debug_hud), body, ctx, base); }
+QX4_HOOK(DebugHudGateHook_82131EF0, zub_82131EF0) { RunIf(FLAGS(qx4_debug_hud), body, ctx, base); }
+QX4_HOOK(DebugHudGateHook_82132118, zub_82132118) { RunIf(FLAGS(qx4_debug_hud), body, ctx, base); }
+QX4_HOOK(DebugHudGateHook_82132120, zub_82132120) { RunIf(FLAGS(qx4_debug_hud), body, ctx, base); }
+QX4_HOOK(DebugHudGateHook_82132D08, zub_82132D08) { RunIf(FLAGS(qx4_debug_hud), body, ctx, base); }
+QX4_HOOK(DebugHudGateHook_82133560, zub_82133560) { RunIf(FLAGS(qx4_debug_hud), body, ctx, base); }
+QX4_HOOK(DebugHudGateHook_82135078, zub_82135078) { RunIf(FLAGS(qx4_debug_hud), body, ctx, base); }
+QX4_HOOK(DebugHudGateHook_82137550, zub_82137550) { RunIf(FLAGS(qx4_debug_hud), body, ctx, base); }
+QX4_HOOK(DebugHudGateHook_82137580, zub_82137580) { RunIf(FLAGS(qx4_debug_hud), body, ctx, base); }
+QX4_HOOK(DebugHudGateHook_82138498, zub_82138498) { RunIf(FLAGS(qx4_debug_hud), body, ctx, base); }
+QX4_HOOK(DebugHudGateHook_82192DC8, zub_82192DC8) { RunIf(FLAGS(qx4_debug_hud), body, ctx, base); }
+QX4_HOOK(DebugHudGateHook_82192F60, zub_82192F60) { RunIf(FLAGS(qx4_debug_hud), body, ctx, base); }
+QX4_HOOK(DebugHudGateHook_8234F278, zub_8234F278) { RunIf(FLAGS(qx4_debug_hud), body, ctx, base); }
+QX4_HOOK(DebugHudStatBarsGateHook_82130580, zub_82130580) {
+  RunIf(ShowsStatBars(), body, ctx, base);
+}
+QX4_HOOK(DebugHudStatBarsGateHook_82132358, zub_82132358) {
+  RunIf(ShowsStatBars(), body, ctx, base);
+}
+QX4_HOOK(DebugHudStatBarsGateHook_822EB290, zub_822EB290) {
+  RunIf(ShowsStatBars(), body, ctx, base);
+}
 
 }  // namespace qx4

@@ -3,24 +3,47 @@
 #include "instrumentation/workaround_flags.h"
 #include "override_support.h"
 
-#define SKIP(name, symbol, flag)                              \
-  QX4_HOOK(name, symbol) {                                    \
-    if (!FLAGS(flag)) zub::guest::CallGuest(body, ctx, base); \
-  }
-#define ANSWER_ZERO(name, symbol, flag)       \
-  QX4_HOOK(name, symbol) {                    \
-    if (FLAGS(flag)) {                        \
-      ctx.r3.u64 = 0;                         \
-    } else {                                  \
-      zub::guest::CallGuest(body, ctx, base); \
-    }                                         \
-  }
+namespace qx4 {
+namespace {
 
-SKIP(CamoDvarSkipHook_82514D38, zub_82514D38, qx4_force_gp_rdvar_camo_off)
-SKIP(GlowPassSkipHook_8252A3A0, zub_8252A3A0, qx4_force_glow_off)
-SKIP(GlowPassSkipHook_82539D28, zub_82539D28, qx4_force_glow_off)
-ANSWER_ZERO(GlowPassSkipHook_8252A200, zub_8252A200, qx4_force_glow_off)
-ANSWER_ZERO(DofPassSkipHook_8252A268, zub_8252A268, qx4_force_dof_off)
-ANSWER_ZERO(DistortionPassSkipHook_8252A2D8, zub_8252A2D8, qx4_force_distortion_off)
-ANSWER_ZERO(BlurPassSkipHook_8252A350, zub_8252A350, qx4_force_blur_off)
-ANSWER_ZERO(BlurPassSkipHook_8252A380, zub_8252A380, qx4_force_blur_off)
+// For the functions that answer something.
+void RunOrAnswerZero(bool runs, RecompiledFunction body, PPCContext& ctx, uint8_t* base) {
+  if (!runs) ctx.r3.u64 = 0;
+  RunIf(runs, body, ctx, base);
+}
+
+}  // namespace
+
+QX4_HOOK(CamoDvarSkipHook_82514D38, zub_82514D38) {
+  RunIf(!FLAGS(qx4_force_gp_rdvar_camo_off), body, ctx, base);
+}
+
+QX4_HOOK(GlowPassSkipHook_8252A3A0, zub_8252A3A0) {
+  RunIf(!FLAGS(qx4_force_glow_off), body, ctx, base);
+}
+
+QX4_HOOK(GlowPassSkipHook_82539D28, zub_82539D28) {
+  RunIf(!FLAGS(qx4_force_glow_off), body, ctx, base);
+}
+
+QX4_HOOK(GlowPassSkipHook_8252A200, zub_8252A200) {
+  RunOrAnswerZero(!FLAGS(qx4_force_glow_off), body, ctx, base);
+}
+
+QX4_HOOK(DofPassSkipHook_8252A268, zub_8252A268) {
+  RunOrAnswerZero(!FLAGS(qx4_force_dof_off), body, ctx, base);
+}
+
+QX4_HOOK(DistortionPassSkipHook_8252A2D8, zub_8252A2D8) {
+  RunOrAnswerZero(!FLAGS(qx4_force_distortion_off), body, ctx, base);
+}
+
+QX4_HOOK(BlurPassSkipHook_8252A350, zub_8252A350) {
+  RunOrAnswerZero(!FLAGS(qx4_force_blur_off), body, ctx, base);
+}
+
+QX4_HOOK(BlurPassSkipHook_8252A380, zub_8252A380) {
+  RunOrAnswerZero(!FLAGS(qx4_force_blur_off), body, ctx, base);
+}
+
+}  // namespace qx4

@@ -29,9 +29,16 @@ bool Refuse(const std::string& reason) {
 }
 
 // The first start stores its command line, so a later one may have a folder that nobody named.
-std::string GameFolderSource(const PathConfig& paths) {
-  if (!cvar::IsFlagNonDefault("game_data_root") || cvar::IsSetAtStart("game_data_root")) return {};
-  return fmt::format("\nThe folder is game_data_root in {}", PathToUtf8(paths.config_path));
+std::string SourceOf(const char* folder_flag, const PathConfig& paths) {
+  if (!cvar::IsFlagNonDefault(folder_flag) || cvar::IsSetAtStart(folder_flag)) return {};
+  return fmt::format("\nThe folder is {} in {}", folder_flag, PathToUtf8(paths.config_path));
+}
+
+bool CanWriteTo(const std::filesystem::path& folder) {
+  std::error_code error;
+  std::filesystem::create_directories(folder, error);
+  const std::filesystem::path probe = folder / ".can-write";
+  return filesystem::CreateEmptyFile(probe) && std::filesystem::remove(probe, error);
 }
 
 }  // namespace
@@ -55,11 +62,23 @@ bool ZubApp::ConstructRuntime(const PathConfig& paths) {
   }
   if (!IsHostFolder(game_folder)) {
     return Refuse(fmt::format("--game_data_root does not exist: {}", PathToUtf8(game_folder)) +
-                  GameFolderSource(paths_));
+                  SourceOf("game_data_root", paths_));
+  }
+  if (!paths.update_data_root.empty() && !IsHostFolder(paths.update_data_root)) {
+    return Refuse(
+        fmt::format("--update_data_root does not exist: {}", PathToUtf8(paths.update_data_root)) +
+        SourceOf("update_data_root", paths_));
   }
 
   runtime_ = std::make_unique<Runtime>(game_folder, paths.user_data_root, paths.update_data_root,
                                        paths.cache_root);
+  if (!CanWriteTo(runtime_->content_root())) {
+    const std::string warning = fmt::format("Nothing can be saved: {} cannot be written",
+                                            PathToUtf8(runtime_->content_root()));
+    ZUB_WARN(Core, "{}", warning);
+    ui::ShowSimpleMessageBox(ui::MessageBoxKind::kWarning,
+                             warning + SourceOf("user_data_root", paths_));
+  }
   runtime_->host() = {app_context(), window_.get(), imgui_drawer_.get()};
   const X_STATUS status = runtime_->Setup(image_info_, std::move(runtime_config_));
   if (XFailed(status)) {
@@ -92,7 +111,7 @@ bool ZubApp::ConstructRuntime(const PathConfig& paths) {
 bool ZubApp::LoadTitle(const std::string& entry_path, const std::filesystem::path& host_path) {
   if (!IsHostFile(host_path)) {
     return Refuse(fmt::format("Entrypoint XEX not found: {}", PathToUtf8(host_path)) +
-                  GameFolderSource(paths_));
+                  SourceOf("game_data_root", paths_));
   }
   const X_STATUS status = runtime_->LoadXexImage(entry_path);
   if (XFailed(status)) {

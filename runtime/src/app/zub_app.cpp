@@ -50,7 +50,6 @@ ZubApp::ResumeCallback ZubApp::MakeResumeCallback() {
 void ZubApp::OnClosing(ui::UIEvent&) {
   ZUB_INFO(Core, "Window closing, shutting down...");
   EndTitle();
-  if (module_wait_thread_.joinable()) LimitShutdownTime();
   app_context()->QuitUILoop();
 }
 
@@ -70,6 +69,7 @@ void ZubApp::LimitShutdownTime() {
 void ZubApp::EndTitle() {
   shutting_down_ = true;
   if (runtime_ && runtime_->kernel_state()) runtime_->kernel_state()->TerminateTitle();
+  if (module_wait_thread_.joinable() && !shutdown_watch_.joinable()) LimitShutdownTime();
 }
 
 void ZubApp::DestroyApp() {

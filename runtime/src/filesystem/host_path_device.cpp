@@ -309,8 +309,10 @@ bool HostPathDevice::Initialize() {
 
 std::shared_ptr<Entry> HostPathDevice::ResolvePath(std::string_view path) {
   const auto host_path = folder_->Find(path);
-  HostFileInfo info;
-  if (!host_path || !GetHostFileInfo(*host_path, &info)) return nullptr;
+  // The device is there as long as it is mounted, whatever the host says at the moment.
+  HostFileInfo info = {.kind = HostFileKind::kFolder};
+  const bool is_there = path.empty() || (host_path && GetHostFileInfo(*host_path, &info));
+  if (!is_there) return nullptr;
   return std::make_shared<HostPathEntry>(folder_, mount_path(), path, *host_path,
                                          info.kind == HostFileKind::kFolder);
 }

@@ -16,7 +16,7 @@ std::optional<ConvertedIndexCache::HostIndices> ConvertedIndexCache::Lookup(
   {
     const std::lock_guard lock(mutex_);
     if (const auto found = entries_.find(key); found != entries_.end()) return found->second;
-    missed_key_ = key;
+    awaited_key_ = key;
   }
   if (!write_callback_) {
     write_callback_ = memory_.AddPhysicalWriteCallback(
@@ -29,13 +29,12 @@ std::optional<ConvertedIndexCache::HostIndices> ConvertedIndexCache::Lookup(
   return std::nullopt;
 }
 
-void ConvertedIndexCache::Store(const HostIndices& result) {
+void ConvertedIndexCache::Store(const ConvertedIndexKey& key, const HostIndices& result) {
   const std::lock_guard lock(mutex_);
-  const std::optional<ConvertedIndexKey> key = std::exchange(missed_key_, std::nullopt);
-  if (!key) return;
-  const uint32_t bucket = key->base / kBucketSize;
-  entries_.emplace(*key, result);
-  keys_by_first_bucket_[bucket].push_back(*key);
+  if (std::exchange(awaited_key_, std::nullopt) != key) return;
+  const uint32_t bucket = key.base / kBucketSize;
+  entries_.emplace(key, result);
+  keys_by_first_bucket_[bucket].push_back(key);
   used_buckets_.Assign({bucket, 1}, true);
 }
 
@@ -52,7 +51,7 @@ std::pair<uint32_t, uint32_t> ConvertedIndexCache::Invalidate(uint32_t start, ui
   };
 
   const std::lock_guard lock(mutex_);
-  if (missed_key_ && overlaps(*missed_key_)) missed_key_.reset();
+  if (awaited_key_ && overlaps(*awaited_key_)) awaited_key_.reset();
   const uint32_t first_bucket = std::max(start / kBucketSize, 1u) - 1;
   const PageRange buckets{first_bucket, (end - 1) / kBucketSize - first_bucket + 1};
   used_buckets_.ForEachRun(buckets, true, [&](PageRange used) {

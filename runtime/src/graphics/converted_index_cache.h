@@ -44,8 +44,8 @@ class ConvertedIndexCache {
 
   // A miss begins to watch the buffer. The caller reads it then, and stores what it has made.
   std::optional<HostIndices> Lookup(const ConvertedIndexKey& key);
-  // For the last miss. Nothing is kept when the guest has written to the buffer since.
-  void Store(const HostIndices& result);
+  // After a miss of that key. Nothing is kept when the guest has written to the buffer since.
+  void Store(const ConvertedIndexKey& key, const HostIndices& result);
 
   // Answers {start, length} of the range that the cache needs no watch on any more.
   std::pair<uint32_t, uint32_t> Invalidate(uint32_t start, uint32_t length, bool exact);
@@ -69,7 +69,7 @@ class ConvertedIndexCache {
   std::unordered_map<ConvertedIndexKey, HostIndices, KeyHash> entries_;
   std::array<std::vector<ConvertedIndexKey>, kBucketCount> keys_by_first_bucket_;
   PageBitmap used_buckets_{kBucketCount};
-  std::optional<ConvertedIndexKey> missed_key_;
+  std::optional<ConvertedIndexKey> awaited_key_;  // the last miss, while its buffer is unchanged
 };
 
 }  // namespace zub::graphics

@@ -157,7 +157,7 @@ bool PrimitiveProcessor::ConvertCached(Conversion conversion, const GuestIndices
     return true;
   }
   if (!(this->*conversion)(guest, host)) return false;
-  cache_->Store(host);
+  cache_->Store(guest.key, host);
   return true;
 }
 

@@ -65,8 +65,10 @@ bool HostWindow::OpenImpl() {
   }
   if (!icon_.empty()) window_->SetIcon(icon_.data(), icon_.size());
   CentreOnChosenMonitor();
+  FitIntoWorkArea();
   if (fullscreen()) EnterFullscreen();
   window_->Show();
+  if (!fullscreen()) FitIntoWorkArea();  // now that it has a frame
   window_->PaintBlack();  // the loop that paints comes only after the title is loaded
   StoreNormalSize();
 
@@ -88,6 +90,31 @@ void HostWindow::CentreOnChosenMonitor() {
   const RECT frame = window_->FrameRectangle();
   window_->MoveFrame({area.left + (area.right - area.left - (frame.right - frame.left)) / 2,
                       area.top + (area.bottom - area.top - (frame.bottom - frame.top)) / 2});
+}
+
+// A window that is larger than the display has its title bar and its edges out of reach. It shrinks
+// around its centre and keeps its proportions.
+void HostWindow::FitIntoWorkArea() {
+  const RECT frame = window_->FrameRectangle();
+  const POINT centre{(frame.left + frame.right) / 2, (frame.top + frame.bottom) / 2};
+  const std::vector<RECT> areas = desktop_.WorkAreas();
+  const auto found = std::ranges::find_if(areas, [&](const RECT& area) {
+    return centre.x >= area.left && centre.x < area.right && centre.y >= area.top &&
+           centre.y < area.bottom;
+  });
+  if (found == areas.end()) return;
+
+  const SIZE client = window_->NormalClientSize();
+  const SIZE border{frame.right - frame.left - client.cx, frame.bottom - frame.top - client.cy};
+  const SIZE room{found->right - found->left - border.cx, found->bottom - found->top - border.cy};
+  if (client.cx <= room.cx && client.cy <= room.cy) return;
+  const double scale = std::min(double(room.cx) / client.cx, double(room.cy) / client.cy);
+  const SIZE fitting{LONG(client.cx * scale), LONG(client.cy * scale)};
+  window_->SetClientSize(fitting);
+  window_->MoveFrame({std::clamp(centre.x - (fitting.cx + border.cx) / 2, found->left,
+                                 found->right - fitting.cx - border.cx),
+                      std::clamp(centre.y - (fitting.cy + border.cy) / 2, found->top,
+                                 found->bottom - fitting.cy - border.cy)});
 }
 
 bool HostWindow::EnterFullscreen() {
@@ -218,6 +245,7 @@ void HostWindow::HandleWindowEvent(const WindowEvent& event) {
     case Kind::kMouseWheel:
       return HandleMouse(event, receiver);
     case Kind::kMouseLeft: {
+      pointer_.reset();
       MouseEvent mouse(this);
       return OnMouseLeave(mouse, receiver);
     }
@@ -272,6 +300,7 @@ void HostWindow::HandleMouse(const WindowEvent& event, WindowDestructionReceiver
   if (cursor_visibility() == CursorVisibility::kAutoHide) {
     event.kind == WindowEvent::Kind::kMouseMoved ? WatchCursor() : HideCursorLater();
   }
+  pointer_ = {event.x, event.y};
   MouseEvent mouse(this);
   mouse.button = static_cast<MouseEvent::Button>(event.button);
   mouse.x = event.x;

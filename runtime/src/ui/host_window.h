@@ -22,6 +22,10 @@ class HostWindow final : public Window, private platform::WindowEventHandler {
   void MoveCursor(POINT position) override {
     if (window_) window_->MoveCursor(position);
   }
+  std::optional<POINT> PointerPosition() const override { return pointer_; }
+  void AcceptText(bool accept) override {
+    if (window_) window_->AcceptText(accept);
+  }
   void ApplyCloseRequest() override;
   void ApplyPaintRequest() override {
     if (window_) window_->RequestPaint();
@@ -47,6 +51,7 @@ class HostWindow final : public Window, private platform::WindowEventHandler {
 
   bool EnterFullscreen();
   void CentreOnChosenMonitor();
+  void FitIntoWorkArea();
   void ProcessSizeChange(WindowDestructionReceiver& receiver);
   void StoreNormalSize();
   SIZE PhysicalDesiredSize() const;
@@ -61,6 +66,7 @@ class HostWindow final : public Window, private platform::WindowEventHandler {
   uint32_t dpi_;
   uint32_t pre_fullscreen_dpi_ = 0;
   SIZE pre_fullscreen_size_{};
+  std::optional<POINT> pointer_;
   POINT last_cursor_position_{};
   bool cursor_auto_hidden_ = false;
 };

@@ -240,7 +240,8 @@ void Device::RepeatLastFrame() {
 
 void Device::ShowBackBuffer() {
   if (!window_images_) return;
-  recorder_->queue().Present(*window_images_, SurfaceOf(back_buffer_.Get()).texture().image());
+  recorder_->queue().Present(*window_images_, SurfaceOf(back_buffer_.Get()).texture().image(),
+                             graphics::FrameChange::kNewestAtBlank);
 }
 
 }  // namespace platform::d3d9

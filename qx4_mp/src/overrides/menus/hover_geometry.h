@@ -36,7 +36,9 @@ struct Pointer {
   float padding;  // around every rectangle
 };
 
-// How well the pointer hits an item: the lesser, the better.
+// How well the pointer hits an item. Of two hits the lesser one is better, by the first of these in
+// which they differ: inside before beside, the pointer's likelier place, the smaller item, the
+// nearer centre.
 struct Hit {
   bool is_only_near;
   size_t point;

@@ -10,11 +10,14 @@
 #include <functional>
 #include <memory>
 #include <optional>
+#include <span>
 #include <vector>
 
 #include "zub/ui/ui_drawer.h"
 
+struct ImDrawCmd;
 struct ImDrawData;
+struct ImDrawList;
 struct ImFontAtlas;
 struct ImGuiContext;
 struct ImGuiIO;
@@ -45,8 +48,10 @@ class ImGuiDrawer final : private UIDrawer {
   // Makes the drawer's context the current one.
   ImGuiIO& AcquireIo();
 
-  // Whether a dialog had the mouse, or was being typed into, in the last frame. Any thread.
+  // Whether a dialog has the mouse, or is being typed into. Any thread.
   bool wants_input() const { return wants_input_; }
+  // Until the next frame says more.
+  void TakeInputFromGame() { wants_input_ = true; }
 
  private:
   void PaintUI(UIDrawContext& context) override;
@@ -54,8 +59,10 @@ class ImGuiDrawer final : private UIDrawer {
   bool is_active() const { return !dialogs_.empty() || next_dialog_; }
   void CreateFontTexture();
   void BeginFrame();
+  void KeepDialogsInSight();
   void DrawDialogs();
   void SubmitDrawData(const ImDrawData& data, UIDrawContext& context);
+  void SubmitBatch(const ImDrawList& list, std::span<const ImDrawCmd> commands);
   void DetachWhenEmpty();
 
   Window* const window_;

@@ -24,7 +24,7 @@
 
 namespace zub::ui {
 
-class VBlankWaiter;
+class PaintRequests;
 
 struct CapturedImage {
   uint32_t width = 0;
@@ -140,11 +140,8 @@ class Presenter : public WindowPresenter {
   void SetPaintRoute(PaintRoute route);
   void UpdatePaintRoute();
   void TakePaintRouteFromRefreshingThread();
-  void UpdateVBlankWaiterActivity();
 
   void OnUIDrawersChangedFromUIThread();
-  void RequestUIPaint();
-  void RequestUrgentUIPaint();
 
   const HostGpuLossCallback on_gpu_loss_;
   Window* window_ = nullptr;
@@ -165,10 +162,8 @@ class Presenter : public WindowPresenter {
   bool guest_output_active_ = false;  // the refreshing thread's
 
   UIDrawerList ui_drawers_;
-  std::atomic<bool> ui_paint_requested_{false};
   bool in_ui_paint_ = false;
-  bool repaint_requested_during_paint_ = false;
-  std::unique_ptr<VBlankWaiter> vblank_waiter_;
+  std::unique_ptr<PaintRequests> paint_requests_;
 };
 
 }  // namespace zub::ui

@@ -11,6 +11,7 @@
 #include <limits>
 #include <map>
 #include <memory>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -124,6 +125,10 @@ class Window {
   // False while another program holds the pointer.
   virtual bool ConfineCursor(bool /*confine*/) { return true; }
   virtual void MoveCursor(POINT /*client_position*/) {}
+  // Where the pointer is over the client area, as far as events tell.
+  virtual std::optional<POINT> PointerPosition() const { return std::nullopt; }
+  // Characters come only while they are accepted, so that no input method takes the keys that play.
+  virtual void AcceptText(bool /*accept*/) {}
   virtual void ApplyCloseRequest() = 0;
   virtual void ApplyPaintRequest() = 0;  // any thread
 

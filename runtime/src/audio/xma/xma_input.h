@@ -35,8 +35,8 @@ class XmaInput {
   // True when it did that.
   bool Seek();
 
-  // The next frame as a packet for XmaFrameDecoder, until the next call. Empty when this step on
-  // the way has not led to one.
+  // The next frame as a packet for XmaFrameDecoder, until the next call. Empty when this step only
+  // led to another packet or buffer, or when there is no way on: then is_stuck() says so.
   std::span<const uint8_t> NextFrame();
 
  private:

@@ -6,6 +6,7 @@
 #include "info_packets.h"
 #include "session_cache.h"
 #include "settings.h"
+#include "zub/core/log_limits.h"
 #include "zub/net/addresses.h"
 #include "zub/net/system_link.h"
 #include "zub/net/web_client.h"

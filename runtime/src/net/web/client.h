@@ -142,8 +142,8 @@ inline int32_t AtLeastOnePlayer(uint32_t public_slots, uint32_t private_slots) {
 // A session becomes one of this process's, with the map that is loaded.
 void NoteCreatedSession(uint64_t session_id);
 void ClearGameplayPresence(std::string_view reason, bool was_in_session);
-// The local player leaves a session. If it was the advertised one, he is back in the menus,
-// whatever the service makes of it.
+// The local player leaves a session. If it was the advertised one, that ends the gameplay, whatever
+// the service makes of it.
 void LeaveGameplay(uint64_t session_id, std::string_view reason);
 void PostSessionPropertiesLocked(const Caller& caller, uint64_t session_id, std::string_view label);
 

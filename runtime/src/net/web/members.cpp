@@ -137,9 +137,11 @@ bool XLiveWebClient::JoinSession(KernelState* kernel_state, uint64_t session_id,
   const Caller caller(kernel_state);
   const LineTurn turn;
   if (!turn || !EnsureReadyLocked(caller)) return false;
-  const uint64_t before = State().advertised_session_id.exchange(session_id);
+  std::atomic<uint64_t>& advertised = State().advertised_session_id;
+  const uint64_t before = advertised.exchange(session_id);
   if (PostSessionJoinLocked(caller, session_id, xuids, private_slots, "session join")) return true;
-  State().advertised_session_id = before;
+  // Unless the player has left meanwhile.
+  advertised.compare_exchange_strong(session_id, before);
   return false;
 }
 

@@ -161,7 +161,7 @@ void XLiveWebClient::NoteLoadedMap(KernelState* kernel_state, std::string_view z
   PostChanges(kernel_state);
 }
 
-// The match may go on with another map: the player stays in his session.
+// The match may go on with another map: the player stays in the session.
 void XLiveWebClient::NoteMapShutdown(KernelState*) { ClearGameplayPresence("map shutdown", false); }
 
 void XLiveWebClient::UpdateAdvertisedSessionInfo(KernelState* kernel_state,

@@ -18,7 +18,6 @@ using filesystem::SavedFolder;
 
 namespace {
 
-constexpr uint64_t kCallersXuid = ~uint64_t{0};
 constexpr char kThumbnail[] = "__thumbnail.png";
 constexpr uint64_t kLargestThumbnail = 16 << 20;
 
@@ -42,12 +41,6 @@ std::vector<std::string> PackageNames(const std::filesystem::path& type_folder) 
 }
 
 }  // namespace
-
-std::string HeaderOf(const PackagePlace& place, XCONTENT_RECORD record) {
-  record.title_id = place.title_id;
-  if (record.xuid == kCallersXuid) record.xuid = place.xuid;
-  return {reinterpret_cast<const char*>(&record), sizeof(record)};
-}
 
 std::string_view XCONTENT_DATA::FileName() const {
   return {file_name, std::ranges::find(file_name, 0)};

@@ -25,6 +25,12 @@ std::optional<XCONTENT_RECORD> ReadRecordFile(const std::filesystem::path& file)
   return record;
 }
 
+std::string HeaderOf(const PackagePlace& place, XCONTENT_RECORD record) {
+  record.title_id = place.title_id;
+  if (record.xuid == kCallersXuid) record.xuid = place.xuid;
+  return {reinterpret_cast<const char*>(&record), sizeof(record)};
+}
+
 std::filesystem::path PackagePlace::PackageTypeFolder() const {
   return content_root / fmt::format("{:016X}/{:08X}/{:08X}", xuid, title_id, content_type);
 }

@@ -12,6 +12,8 @@
 
 namespace zub::system::xam {
 
+inline constexpr uint64_t kCallersXuid = ~uint64_t{0};  // in a record
+
 // One that names something in a folder, and nothing above or below that.
 bool IsPlainName(std::string_view name);
 

@@ -1,6 +1,7 @@
 #include "zub/ui/imgui_drawer.h"
 
 #include <imgui.h>
+#include <imgui_internal.h>
 
 #include <algorithm>
 #include <string>
@@ -47,6 +48,7 @@ ImGuiDrawer::ImGuiDrawer(Window* window, uint64_t z_order,
       last_frame_ticks_(thread::HostTickCount()) {
   ImGuiIO& io = AcquireIo();
   io.IniFilename = nullptr;
+  io.BackendFlags |= ImGuiBackendFlags_RendererHasVtxOffset;
   UseHostClipboard(ImGui::GetPlatformIO());
   AddOverlayFonts(*io.Fonts);
   if (font_hook) font_hook(io.Fonts);
@@ -94,6 +96,7 @@ void ImGuiDrawer::RegisterDialog(ImGuiDialog* dialog) {
   if (std::ranges::count(dialogs_, dialog)) return;
   if (!is_active()) {
     window_->AttachInputListener(input_.get(), z_order_);
+    input_->FindPointer();
     if (presenter_) presenter_->AttachUIDrawerFromUIThread(this, z_order_);
   }
   dialogs_.push_back(dialog);
@@ -113,6 +116,7 @@ void ImGuiDrawer::DetachWhenEmpty() {
   window_->DetachInputListener(input_.get());
   input_->ResetInputState();
   wants_input_ = false;
+  window_->AcceptText(false);
 }
 
 // A frame
@@ -134,9 +138,25 @@ void ImGuiDrawer::BeginFrame() {
   const uint64_t before = std::exchange(last_frame_ticks_, now);
   io.DeltaTime = now > before ? static_cast<float>(now - before) / thread::HostTickFrequency()
                               : kUsualFrameSeconds;
+  const ImVec2 old_size = io.DisplaySize;
   io.DisplaySize = ToImGuiUnits(*window_, window_->actual_width(), window_->actual_height());
+  if (io.DisplaySize.x < old_size.x || io.DisplaySize.y < old_size.y) KeepDialogsInSight();
   ImGui::NewFrame();
   wants_input_ = io.WantCaptureMouse || io.WantTextInput;
+  window_->AcceptText(io.WantTextInput);
+}
+
+// ImGui leaves no more than an edge of them where the window has shrunk.
+void ImGuiDrawer::KeepDialogsInSight() {
+  const auto move = [](float place, float size, float display) {
+    return std::clamp(place, 0.0f, std::max(display - size, 0.0f));
+  };
+  const ImVec2 display = context_->IO.DisplaySize;
+  for (ImGuiWindow* dialog : context_->Windows) {
+    if (dialog->Flags & ImGuiWindowFlags_ChildWindow) continue;
+    ImGui::SetWindowPos(dialog, {move(dialog->Pos.x, dialog->Size.x, display.x),
+                                 move(dialog->Pos.y, dialog->Size.y, display.y)});
+  }
 }
 
 // A dialog may make and destroy dialogs, itself too.
@@ -148,27 +168,47 @@ void ImGuiDrawer::DrawDialogs() {
 void ImGuiDrawer::SubmitDrawData(const ImDrawData& data, UIDrawContext& context) {
   immediate_drawer_->BeginUIDraw(context, data.DisplaySize.x, data.DisplaySize.y);
   for (const ImDrawList* list : data.CmdLists) {
-    immediate_drawer_->BeginDrawBatch({
-        .vertices = {reinterpret_cast<const ImmediateDrawerVertex*>(list->VtxBuffer.Data),
-                     static_cast<size_t>(list->VtxBuffer.Size)},
-        .indices = {list->IdxBuffer.begin(), list->IdxBuffer.end()},
-    });
-    for (const ImDrawCmd& command : list->CmdBuffer) {
-      immediate_drawer_->SubmitDraw({
-          .primitive = ImmediateDrawerPrimitive::kTriangleList,
-          .count = command.ElemCount,
-          .first_index = command.IdxOffset,
-          .texture = reinterpret_cast<ImmediateTexture*>(command.GetTexID()),
-          .scissor = true,
-          .scissor_left = command.ClipRect.x,
-          .scissor_top = command.ClipRect.y,
-          .scissor_right = command.ClipRect.z,
-          .scissor_bottom = command.ClipRect.w,
+    std::span<const ImDrawCmd> commands(list->CmdBuffer.begin(), list->CmdBuffer.end());
+    while (!commands.empty()) {
+      const auto end = std::ranges::find_if(commands, [&](const ImDrawCmd& command) {
+        return command.VtxOffset != commands[0].VtxOffset;
       });
+      const size_t count = end - commands.begin();
+      SubmitBatch(*list, commands.first(count));
+      commands = commands.subspan(count);
     }
-    immediate_drawer_->FinishDrawBatch();
   }
   immediate_drawer_->EndUIDraw();
+}
+
+// An index has 16 bits, so a long list counts its vertices anew from time to time. `commands` are
+// those that count from the same one.
+void ImGuiDrawer::SubmitBatch(const ImDrawList& list, std::span<const ImDrawCmd> commands) {
+  constexpr size_t kMostVertices = 1 << 16;
+  const std::span vertices(reinterpret_cast<const ImmediateDrawerVertex*>(list.VtxBuffer.Data),
+                           static_cast<size_t>(list.VtxBuffer.Size));
+  const size_t first_vertex = commands.front().VtxOffset;
+  const uint32_t first_index = commands.front().IdxOffset;
+  immediate_drawer_->BeginDrawBatch({
+      .vertices =
+          vertices.subspan(first_vertex, std::min(vertices.size() - first_vertex, kMostVertices)),
+      .indices = {list.IdxBuffer.Data + first_index,
+                  list.IdxBuffer.Data + commands.back().IdxOffset + commands.back().ElemCount},
+  });
+  for (const ImDrawCmd& command : commands) {
+    immediate_drawer_->SubmitDraw({
+        .primitive = ImmediateDrawerPrimitive::kTriangleList,
+        .count = command.ElemCount,
+        .first_index = command.IdxOffset - first_index,
+        .texture = reinterpret_cast<ImmediateTexture*>(command.GetTexID()),
+        .scissor = true,
+        .scissor_left = command.ClipRect.x,
+        .scissor_top = command.ClipRect.y,
+        .scissor_right = command.ClipRect.z,
+        .scissor_bottom = command.ClipRect.w,
+    });
+  }
+  immediate_drawer_->FinishDrawBatch();
 }
 
 }  // namespace zub::ui

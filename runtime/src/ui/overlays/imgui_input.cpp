@@ -1,5 +1,7 @@
 #include "imgui_input.h"
 
+#include <imgui_internal.h>
+
 #include <cfloat>
 #include <utility>
 
@@ -26,6 +28,10 @@ ImVec2 ToImGuiUnits(const Window& window, float x, float y) {
   return {x * window.BaseDpi() / dpi, y * window.BaseDpi() / dpi};
 }
 
+void ImGuiInput::FindPointer() {
+  if (const auto pointer = window_.PointerPosition()) SendPosition(pointer->x, pointer->y);
+}
+
 void ImGuiInput::ResetInputState() {
   ReleaseButtons();
   touch_pointer_id_.reset();
@@ -33,6 +39,7 @@ void ImGuiInput::ResetInputState() {
   io.ClearEventsQueue();
   io.ClearInputMouse();
   io.ClearInputKeys();
+  ImGui::ClearActiveID();  // or what was held down counts as clicked in the next frame
 }
 
 // Keys
@@ -70,14 +77,22 @@ void ImGuiInput::TrackMousePosition(const MouseEvent& event) {
   SendPosition(event.x, event.y);
 }
 
+// What ImGui wants it says once a frame, and the pointer may have moved since.
+bool ImGuiInput::IsForDialogs(const MouseEvent& event) const {
+  if (drawer_.AcquireIo().Ctx->OpenPopupStack.Size) return true;
+  ImGuiWindow* window = nullptr;
+  ImGui::FindHoveredWindowEx(ToImGuiUnits(window_, event.x, event.y), false, &window, nullptr);
+  return window;
+}
+
 void ImGuiInput::OnMouseDown(MouseEvent& event) {
   TrackMousePosition(event);
-  ImGuiIO& io = drawer_.AcquireIo();
   const std::optional<ImGuiMouseButton> button = ButtonOf(event);
-  if (!button || (!io.WantCaptureMouse && buttons_down_.none())) return;
+  if (!button || (buttons_down_.none() && !IsForDialogs(event))) return;
   if (buttons_down_.none()) window_.RequestMouseCapture();
   buttons_down_.set(*button);
-  io.AddMouseButtonEvent(*button, true);
+  drawer_.AcquireIo().AddMouseButtonEvent(*button, true);
+  drawer_.TakeInputFromGame();
 }
 
 void ImGuiInput::OnMouseUp(MouseEvent& event) {
@@ -99,8 +114,8 @@ void ImGuiInput::ReleaseButtons() {
 
 void ImGuiInput::OnMouseWheel(MouseEvent& event) {
   TrackMousePosition(event);
-  ImGuiIO& io = drawer_.AcquireIo();
-  if (io.WantCaptureMouse) io.AddMouseWheelEvent(0, event.scroll_y / kWheelNotch);
+  if (!IsForDialogs(event)) return;
+  drawer_.AcquireIo().AddMouseWheelEvent(0, event.scroll_y / kWheelNotch);
 }
 
 // Touches

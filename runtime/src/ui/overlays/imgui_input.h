@@ -23,6 +23,8 @@ class ImGuiInput final : public WindowInputListener {
  public:
   ImGuiInput(ImGuiDrawer& drawer, Window& window) : drawer_(drawer), window_(window) {}
 
+  // When it starts to listen: the pointer may rest where a dialog opens.
+  void FindPointer();
   // Before it stops listening: no key or button stays down, and the mouse is let go.
   void ResetInputState();
 
@@ -39,6 +41,7 @@ class ImGuiInput final : public WindowInputListener {
   void SendKey(uint16_t code, bool down);
   void SendPosition(float x, float y);
   void TrackMousePosition(const MouseEvent& event);
+  bool IsForDialogs(const MouseEvent& event) const;
   void ReleaseButton(ImGuiMouseButton button);
   void ReleaseButtons();
   void EndTouch();

@@ -2,7 +2,7 @@
 
 #include <utility>
 
-#include "vblank_waiter.h"
+#include "paint_requests.h"
 #include "zub/core/flags.h"
 #include "zub/ui/surface.h"
 #include "zub/ui/window.h"
@@ -15,14 +15,14 @@ namespace zub::ui {
 Presenter::Presenter(HostGpuLossCallback on_gpu_loss) : on_gpu_loss_(std::move(on_gpu_loss)) {}
 
 Presenter::~Presenter() {
-  vblank_waiter_.reset();
+  paint_requests_.reset();
   // Forgotten first: the window answers by telling the presenter that it leaves it.
   if (Window* window = std::exchange(window_, nullptr)) window->AttachPresenter(nullptr);
 }
 
 void Presenter::InitializeBaseSurfaceIndependent() {
   paint_settings_ = GuestOutputPaintSettings::FromFlags();
-  vblank_waiter_ = std::make_unique<VBlankWaiter>();
+  paint_requests_ = std::make_unique<PaintRequests>();
 }
 
 // The guest's frames
@@ -48,37 +48,25 @@ bool Presenter::RefreshGuestOutput(uint32_t frontbuffer_width, uint32_t frontbuf
 
 Presenter::PaintResult Presenter::PaintFromRefreshingThread() {
   const std::lock_guard lock(route_mutex_);
-  if (route_ == PaintRoute::kUIThread && !ui_paint_requested_) RequestUrgentUIPaint();
+  if (route_ == PaintRoute::kUIThread) paint_requests_->AskNow();
   if (route_ != PaintRoute::kRefreshingThread ||
       connection_state_ != SurfaceConnectionState::kConnected) {
     return PaintResult::kNotPresented;
   }
   const PaintResult result = PaintAndNoteResult(false);
-  if (connection_state_ == SurfaceConnectionState::kConnectedStale) RequestUrgentUIPaint();
+  if (connection_state_ == SurfaceConnectionState::kConnectedStale) paint_requests_->AskNow();
   return result;
 }
 
 void Presenter::PaintOnUIThread(bool force) {
   if (!surface_ || !surface_monitor_) return;
-
+  const bool is_wanted = paint_requests_->Take() || force || !ui_drawers_.empty();
   in_ui_paint_ = true;
-  repaint_requested_during_paint_ = false;
-  const bool had_drawers = !ui_drawers_.empty();
-  const bool is_wanted = ui_paint_requested_.exchange(false) || force || had_drawers;
   const PaintResult result = is_wanted ? PaintFromUIThread() : PaintResult::kNotPresented;
+  in_ui_paint_ = false;
   const bool is_stale = connection_state_ == SurfaceConnectionState::kConnectedStale;
   UpdatePaintRoute();
-  in_ui_paint_ = false;
-  if (ReportGpuLoss(result, true)) return;
-
-  const bool can_paint = route_ != PaintRoute::kNone;
-  const bool has_drawers = !ui_drawers_.empty();
-  // What the last drawer drew before it left has to be painted over.
-  if (is_stale || (can_paint && had_drawers && !has_drawers)) {
-    RequestUrgentUIPaint();
-  } else if (can_paint && has_drawers && repaint_requested_during_paint_) {
-    RequestUIPaint();
-  }
+  if (!ReportGpuLoss(result, true) && is_stale) paint_requests_->AskNow();
 }
 
 Presenter::PaintResult Presenter::PaintFromUIThread() {
@@ -88,7 +76,6 @@ Presenter::PaintResult Presenter::PaintFromUIThread() {
   }
   if (connection_state_ != SurfaceConnectionState::kConnected) return PaintResult::kNotPresented;
   SetPaintRoute(PaintRoute::kUIThread);
-  vblank_waiter_->WaitForVBlankBeforeUIPaint();
   return PaintAndNoteResult(!ui_drawers_.empty());
 }
 
@@ -140,7 +127,7 @@ void Presenter::UpdateSurfaceMonitorFromUIThread(bool force) {
   const HMONITOR monitor = handle ? MonitorFromWindow(handle, MONITOR_DEFAULTTONULL) : nullptr;
   if (monitor == surface_monitor_ && !force) return;
   surface_monitor_ = monitor;
-  vblank_waiter_->SetMonitor(monitor);
+  paint_requests_->SetWindow(surface_ ? window_ : nullptr, monitor);
 }
 
 void Presenter::HandleSurfaceResizeFromUIThread() {
@@ -152,7 +139,7 @@ void Presenter::HandleSurfaceResizeFromUIThread() {
 void Presenter::ReconnectAndRepaintFromUIThread() {
   const bool needs_repaint = UpdateSurfaceConnectionFromUIThread();
   UpdatePaintRoute();
-  if (needs_repaint) RequestUrgentUIPaint();
+  if (needs_repaint) paint_requests_->AskNow();
 }
 
 // Answers whether the surface has to be painted.
@@ -195,11 +182,9 @@ void Presenter::DisconnectFromUIThread() {
 // The route
 
 void Presenter::SetPaintRoute(PaintRoute route) {
-  if (route != route_) {
-    const std::lock_guard lock(route_mutex_);
-    route_ = route;
-  }
-  UpdateVBlankWaiterActivity();
+  if (route == route_) return;
+  const std::lock_guard lock(route_mutex_);
+  route_ = route;
 }
 
 void Presenter::UpdatePaintRoute() {
@@ -215,11 +200,7 @@ void Presenter::TakePaintRouteFromRefreshingThread() {
   if (route_ == PaintRoute::kRefreshingThread) SetPaintRoute(PaintRoute::kUIThread);
 }
 
-void Presenter::UpdateVBlankWaiterActivity() {
-  vblank_waiter_->SetEnabled(!ui_drawers_.empty() && route_ != PaintRoute::kNone && !host_paced_);
-}
-
-// The drawers, and asking for a paint
+// The drawers
 
 void Presenter::AttachUIDrawerFromUIThread(UIDrawer* drawer, uint64_t z_order) {
   if (ui_drawers_.Attach(drawer, z_order)) OnUIDrawersChangedFromUIThread();
@@ -230,30 +211,14 @@ void Presenter::DetachUIDrawerFromUIThread(UIDrawer* drawer) {
 }
 
 void Presenter::OnUIDrawersChangedFromUIThread() {
-  if (in_ui_paint_) {
-    repaint_requested_during_paint_ = true;
-  } else if (route_ != PaintRoute::kNone) {
-    UpdatePaintRoute();
-    RequestUrgentUIPaint();
-  }
+  // A paint that goes on sees to the route itself.
+  if (!in_ui_paint_) UpdatePaintRoute();
+  paint_requests_->AskNow();
 }
 
 void Presenter::RequestUIPaintFromUIThread() {
-  if (in_ui_paint_) {
-    repaint_requested_during_paint_ = true;
-  } else if (!ui_drawers_.empty() && route_ != PaintRoute::kNone) {
-    window_->ApplyPaintRequest();
-  }
-}
-
-void Presenter::RequestUIPaint() {
-  ui_paint_requested_ = true;
-  window_->ApplyPaintRequest();
-}
-
-void Presenter::RequestUrgentUIPaint() {
-  vblank_waiter_->SkipNextWait();
-  RequestUIPaint();
+  // The host's presents wait for the display already.
+  host_paced_ ? paint_requests_->AskNow() : paint_requests_->AskForNextBlank();
 }
 
 }  // namespace zub::ui

@@ -54,13 +54,15 @@ void OverlayInput::Queue(Event event) {
 void OverlayInput::Toggle(std::atomic<bool>& is_shown) {
   const bool begins_to_listen = !shows_anything();
   is_shown = !is_shown;
+  window_.AcceptText(shows_anything());
   if (&is_shown == &shows_picker_) TakeCursorFromGame(is_shown);
   if (!begins_to_listen) return;
-  // What went down before the last window closed has gone up unseen.
-  Queue([](ImGuiIO& io) {
+  // What went down before the last window closed has gone up unseen, and so has the pointer moved.
+  Queue([pointer = window_.PointerPosition()](ImGuiIO& io) {
     io.ClearEventsQueue();
     io.ClearInputKeys();
     io.ClearInputMouse();
+    if (pointer) io.AddMousePosEvent(pointer->x, pointer->y);
   });
 }
 
@@ -126,8 +128,14 @@ void OverlayInput::OnMouseLeave(MouseEvent&) {
 
 // The presenting thread
 
+void OverlayInput::Close(std::atomic<bool>& is_shown) {
+  is_shown = false;
+  window_.app_context()->RunOnUIThread(
+      [&window = window_, accept = shows_anything()] { window.AcceptText(accept); });
+}
+
 void OverlayInput::ClosePicker() {
-  shows_picker_ = false;
+  Close(shows_picker_);
   window_.app_context()->RunOnUIThread([] { TakeCursorFromGame(false); });
 }
 

@@ -31,7 +31,7 @@ class OverlayInput final : private zub::ui::WindowInputListener, private zub::ui
 
   // The presenting thread's.
   void ClosePicker();
-  void CloseLog() { shows_log_ = false; }
+  void CloseLog() { Close(shows_log_); }
   void FeedImGui(ImGuiIO& io);
   void NoteWishes(const ImGuiIO& io);
   // A click that was meant for the picker.
@@ -54,6 +54,7 @@ class OverlayInput final : private zub::ui::WindowInputListener, private zub::ui
   void OnResized(zub::ui::UISetupEvent&) override { NoteSize(); }
 
   void Toggle(std::atomic<bool>& is_shown);
+  void Close(std::atomic<bool>& is_shown);
   void NoteSize();
   bool takes_mouse() const { return shows_picker_ || (shows_anything() && imgui_wants_mouse_); }
   bool takes_keys() const { return shows_anything() && imgui_wants_keys_; }

@@ -22,12 +22,14 @@ class ShaderCache {
  public:
   static ShaderCache& Get();
 
+  // Unpacks the image. What is damaged stays damaged: there is no use in trying again.
   bool Load();
   void Initialize(IDirect3DDevice9Ex* device) { device_ = device; }
   void Shutdown();
 
   // Null without a shader that the device takes. The record stays where it is until the shutdown.
   const ShaderRecord* Lookup(uint64_t hash);
+
   // Between frames.
   void PollDebugRebuild() { probes_.PollDebugRebuild(*device_, records_); }
 

@@ -23,8 +23,8 @@ struct ResolveEntry {
   D3DFORMAT format = D3DFMT_UNKNOWN;
   xenos::TextureFormat guest_format{};
   GuestRange memory;
-  uint64_t writes_before = 0;
-  bool is_overwritten = false;
+  uint64_t writes_before = 0;   // noted by the mirror until the last resolve
+  bool is_overwritten = false;  // since then
 };
 
 class Resolves {

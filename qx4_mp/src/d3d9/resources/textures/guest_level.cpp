@@ -114,16 +114,18 @@ void CopyTextureRows(Rows destination, const uint8_t* source, const GuestLevel& 
   }
 }
 
-// Tiles of a volume are four slices deep, and those of small blocks reach into their neighbours.
-// Rows that are longer than the pitch reach into what follows.
+// Tiles of a volume are four slices deep, and a tile's bytes end with those of a tile of one-byte
+// blocks. Rows that are longer than the pitch reach into what follows, by two tiles at a time.
 uint64_t VolumeSize(const GuestLevel& level, uint32_t depth) {
   const uint64_t slice_size = uint64_t{level.rows} * level.row_pitch();
   const uint64_t overhang =
-      zub::RoundUp(level.blocks_x - std::min(level.blocks_x, level.pitch), 64);
+      zub::RoundUp(level.blocks_x - std::min(level.blocks_x, level.pitch), 2 * kTileSize);
   if (!level.tiled) return slice_size * depth + overhang * level.bytes_per_block;
+  constexpr uint32_t kSmallestTile = kTileSize * kTileSize * texture_layout::kTileDepth;
   const uint64_t tile_column = kTileSize * texture_layout::kTileDepth * level.bytes_per_block;
   return zub::RoundUp(
-      slice_size * zub::RoundUp(depth, texture_layout::kTileDepth) + overhang * tile_column, 4096);
+      slice_size * zub::RoundUp(depth, texture_layout::kTileDepth) + overhang * tile_column,
+      kSmallestTile);
 }
 
 void CopyVolumeSlice(Rows destination, const uint8_t* source, const GuestLevel& level, uint32_t z) {

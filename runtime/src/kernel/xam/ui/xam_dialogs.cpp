@@ -57,11 +57,9 @@ XamDialog::~XamDialog() {
 
 void XamDialog::OnDraw(ImGuiIO&) {
   if (turns.front() != this) return;
-  // An overlay that comes or goes takes the popup with it, which is no answer. The user's key is.
+  // Dear ImGui closes the popup for other windows too, which is no answer.
   const bool is_open = ImGui::IsPopupOpen(popup_name_.c_str());
-  if (!is_open && opened_ && ImGui::IsKeyPressed(ImGuiKey_Escape)) return RequestClose();
   if (!is_open) ImGui::OpenPopup(popup_name_.c_str());
-  opened_ = true;
   if (!ImGui::BeginPopupModal(popup_name_.c_str(), nullptr, ImGuiWindowFlags_AlwaysAutoResize)) {
     return;
   }
@@ -127,7 +125,7 @@ bool KeyboardInputDialog::DrawContents(bool is_first_frame) {
                                       ImGuiInputTextFlags_EnterReturnsTrue);
   is_accepted |= ImGui::Button("OK");
   ImGui::SameLine();
-  const bool is_cancelled = ImGui::Button("Cancel");
+  const bool is_cancelled = ImGui::Button("Cancel") || ImGui::IsKeyPressed(ImGuiKey_Escape);
   ImGui::Spacing();
   if (is_accepted) result_text_ = edit_buffer_.data();
   return is_accepted || is_cancelled;

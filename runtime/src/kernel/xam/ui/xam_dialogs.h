@@ -29,7 +29,6 @@ class XamDialog : public ui::ImGuiDialog {
   void OnDraw(ImGuiIO& io) final;
 
   const std::string popup_name_;
-  bool opened_ = false;
 };
 
 class MessageBoxDialog final : public XamDialog {

@@ -1,0 +1,53 @@
+// SDL shows a box from another process and waits for that, deaf to all else. The box would even
+// outlive the program, so whoever ends the program ends that process.
+
+#include "message_box.h"
+
+#include <SDL3/SDL.h>
+#include <signal.h>
+#include <unistd.h>
+
+#include <atomic>
+#include <chrono>
+#include <fstream>
+#include <iterator>
+#include <set>
+#include <string>
+#include <thread>
+
+#include "platform/window.h"
+
+namespace platform {
+namespace {
+
+std::atomic<pid_t> waiting_thread{0};
+std::set<pid_t> older_processes;  // written while no thread waits
+
+std::set<pid_t> ProcessesOf(pid_t thread) {
+  std::ifstream children("/proc/self/task/" + std::to_string(thread) + "/children");
+  return {std::istream_iterator<pid_t>(children), {}};
+}
+
+}  // namespace
+
+void ShowMessageBox(MessageBoxKind kind, const std::string& caption, const std::string& text) {
+  constexpr SDL_MessageBoxFlags kFlags[] = {SDL_MESSAGEBOX_INFORMATION, SDL_MESSAGEBOX_WARNING,
+                                            SDL_MESSAGEBOX_ERROR};
+  older_processes = ProcessesOf(gettid());
+  waiting_thread = gettid();
+  SDL_ShowSimpleMessageBox(kFlags[static_cast<int>(kind)], caption.c_str(), text.c_str(), nullptr);
+  waiting_thread = 0;
+}
+
+void CloseMessageBox() {
+  // More than once: when one program cannot show a box, SDL tries the next.
+  constexpr int kTries = 100;
+  for (int i = 0; i < kTries && waiting_thread; ++i) {
+    for (const pid_t process : ProcessesOf(waiting_thread)) {
+      if (!older_processes.contains(process)) kill(process, SIGKILL);
+    }
+    std::this_thread::sleep_for(std::chrono::milliseconds(10));
+  }
+}
+
+}  // namespace platform
