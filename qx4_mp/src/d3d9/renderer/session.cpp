@@ -148,8 +148,12 @@ void Renderer::Session::RecordTarget(const RenderTargetCommand& command) {
 }
 
 void Renderer::Session::RecordResolve(ResolveCommand command) {
-  command.writeback = command.dest_texture && ResourceTracker::Get().WantResolveWriteback(
-                                                  DecodeTextureFetch(command.destination));
+  if (command.dest_texture) {
+    ResourceTracker& tracker = ResourceTracker::Get();
+    const TextureFetchDesc destination = DecodeTextureFetch(command.destination);
+    command.writes_before = tracker.WatchResolve(destination);
+    command.writeback = tracker.WantResolveWriteback(destination);
+  }
   Record(command);
   // The guest is about to read the pixels.
   if (command.writeback) WaitForWorker();
