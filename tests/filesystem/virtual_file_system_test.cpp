@@ -241,6 +241,20 @@ TEST_F(MountedFolders, ACrashLeavesTheOldFiles) {
   EXPECT_FALSE(fs::exists("backup"));
 }
 
+TEST_F(MountedFolders, ACrashOfAnotherRunLeavesNothingInTheNextSave) {
+  WriteText("save/file", "old");
+  EXPECT_EXIT(
+      {
+        Open("save:\\file", kWrite, FileDisposition::kOverwrite);
+        Write(*file, "half");
+        _Exit(0);
+      },
+      testing::ExitedWithCode(0), "");
+  ASSERT_EQ(Open("save:\\other", kWrite, FileDisposition::kCreate), X_STATUS_SUCCESS);
+  EXPECT_TRUE(saves->Commit(When::kAsked));
+  EXPECT_EQ(ReadText("save/file"), "old");
+}
+
 TEST_F(MountedFolders, ASaveThatNeverBeganLeavesRoomForTheNext) {
   const SavedFolder::Places places = {"user/type/save", "user/headers/save", "backup"};
   SavedFolder refused(places);

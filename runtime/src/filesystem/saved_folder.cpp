@@ -182,7 +182,9 @@ bool SavedFolder::Sync(std::vector<Path>* out_lost) const {
 }
 
 bool SavedFolder::MakeBackup() {
-  // Another run may be saving here as well. What was whole before it began is so for both.
+  // Another run may be saving here as well, or have crashed in the middle. What was whole before it
+  // began is so for both.
+  if (!Recover()) return false;
   std::error_code error;
   if (fs::exists(places_.backup, error)) return has_backup_ = true;
 
