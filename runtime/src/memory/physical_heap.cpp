@@ -139,7 +139,7 @@ bool PhysicalHeap::Release(uint32_t address, uint32_t* out_region_size) {
     const GlobalLock global_lock = AcquireGlobalMutex();
     freed = parent_heap_->FreeRegion(PhysicalAddressOf(address), out_region_size);
     if (!freed.error) {
-      Abandon(address, region_size);
+      Abandon(region_base, region_size);
       unpinned = FreeRegion(address, out_region_size);
     }
   }
