@@ -18,6 +18,7 @@ class CapturedLog {
   CapturedLog() {
     InitLogging({.sinks = {sink}});
     sink->set_pattern("%v");
+    Take();  // a new log begins with what was said before there was one
   }
   ~CapturedLog() { ShutdownLogging(); }
 

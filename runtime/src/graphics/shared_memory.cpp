@@ -164,8 +164,8 @@ void SharedMemory::MakeRangeValid(uint32_t start, uint32_t length, bool written_
   gpu_written_pages_.Assign(pages, written_by_gpu);
 }
 
+// Without the lock: what a guest makes invalid meanwhile no command has used.
 void SharedMemory::OnSubmissionBegin() {
-  const GlobalLock lock = AcquireGlobalMutex();
   for (uint32_t word = 0; word < valid_pages_.word_count(); ++word) {
     used_pages_.set_word(word, valid_pages_.word(word));
   }

@@ -245,8 +245,11 @@ bool TextureCache::ExecuteLoadRequest(const TextureLoadRequest& request) {
 void TextureCache::MarkRangeAsResolved(uint32_t start, uint32_t length) {
   if (!length) return;
   const ByteRange range = ClampToMemory(start % SharedMemory::kBufferSize, length);
-  if (scaled_pages_) scaled_pages_->Mark(range);
+  // Marked last, and at once: pages that the host refuses to watch are reported as written by the
+  // CPU, and then a guest may really write.
+  const GlobalLock lock = AcquireGlobalMutex();
   shared_memory_.RangeWrittenByGpu(range.start, range.length);
+  if (scaled_pages_) scaled_pages_->Mark(range);
 }
 
 bool TextureCache::IsRangeScaledResolved(uint32_t start, uint32_t length) const {
