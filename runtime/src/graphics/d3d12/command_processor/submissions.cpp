@@ -63,6 +63,8 @@ void D3D12CommandProcessor::OpenSubmission() {
   descriptor_heaps_->OnSubmissionBegin();
   bindings_->OnSubmissionBegin();
   shared_memory_->OnSubmissionBegin();
+  // It has to know of every page that this submission reads: later uploads of others go in front.
+  residency_->ForgetVertexBuffers();
   render_target_cache_->OnSubmissionBegin();
   primitive_processor_->OnSubmissionBegin();
   texture_cache_->OnSubmissionBegin(submission_current());
@@ -70,8 +72,6 @@ void D3D12CommandProcessor::OpenSubmission() {
 
 void D3D12CommandProcessor::OpenFrame() {
   frame_open_ = true;
-  // The end of the last frame has made the guest's uploaded pages invalid.
-  residency_->ForgetVertexBuffers();
   constant_buffers_->OnFrameBegin();
   bindings_->OnFrameBegin();
   descriptor_heaps_->OnFrameBegin();
