@@ -1,4 +1,17 @@
 // The order in which the parts learn that a submission or a frame begins, ends or has completed.
+//
+// A draw skips what an earlier one has done already. Whoever keeps something for that forgets it
+// when the registers behind it are written, or compares them, and besides:
+//
+//   CommandRecorder   the command list's state    in each submission
+//   ViewportCache     the host's viewport         in each submission: flags have a part in it
+//   ResourceBindings  descriptors of textures     in each submission: views may have gone
+//                     descriptors of samplers     in each frame: their memory is used again
+//   ConstantBuffers   uploaded constants          in each frame: their memory is used again
+//   TextureCache      textures of constants       in each frame, and when any is outdated
+//   MemoryResidency   uploaded vertex buffers     in each frame, after each primary buffer,
+//                                                 and when the guest asks for coherent memory
+//   PipelineCache     the last draw's pipeline    never: pipelines stay
 
 #include <utility>
 
