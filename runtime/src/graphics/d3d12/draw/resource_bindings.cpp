@@ -189,7 +189,7 @@ bool ResourceBindings::WriteBindless() {
 // False when the heap is full.
 bool ResourceBindings::FindBindlessSamplers() {
   for (Stage& stage : stages_) {
-    if (stage.descriptor_indices) continue;
+    if (stage.has_sampler_indices) continue;
     for (size_t i = 0; i < stage.samplers.size(); ++i) {
       const auto key = stage.sampler_keys[i];
       const auto index = heaps_.bindless_samplers().FindOrAdd(
@@ -197,6 +197,7 @@ bool ResourceBindings::FindBindlessSamplers() {
       if (!index) return false;
       stage.sampler_indices[i] = *index;
     }
+    stage.has_sampler_indices = true;
   }
   return true;
 }

@@ -37,6 +37,7 @@ class ResourceBindings {
     }
     void ForgetSamplers() {
       sampler_table = {};
+      has_sampler_indices = false;
       descriptor_indices = 0;
     }
 
@@ -54,7 +55,9 @@ class ResourceBindings {
     D3D12_GPU_DESCRIPTOR_HANDLE texture_table{};
     D3D12_GPU_DESCRIPTOR_HANDLE sampler_table{};
     D3D12_GPU_VIRTUAL_ADDRESS descriptor_indices = 0;
+    // Of the samplers alone: most draws that change textures keep them.
     std::array<uint32_t, DxbcShader::kMaxSamplerBindings> sampler_indices{};
+    bool has_sampler_indices = false;
   };
 
   void SetShader(Stage& stage, const D3D12Shader* shader);
