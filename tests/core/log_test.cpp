@@ -143,9 +143,10 @@ TEST(Log, WithoutAFolderTheStartGoesOnAndSaysWhy) {
 TEST(Log, AFullDiskIsReportedOnceAndHarmsNoOtherSink) {
   TextSink sink;
   testing::internal::CaptureStderr();
+  ZUB_INFO(Core, "early");
   zub::InitLogging({.file_path = "/dev/full", .sinks = {sink.sink}});
   for (int i = 0; i < 3; ++i) ZUB_INFO(Core, "{}", i);
-  EXPECT_EQ(sink.Take(), "info core 0\ninfo core 1\ninfo core 2\n");
+  EXPECT_EQ(sink.Take(), "info core early\ninfo core 0\ninfo core 1\ninfo core 2\n");
   const std::string output = testing::internal::GetCapturedStderr();
   EXPECT_THAT(output, HasSubstr("Messages are missing from the log: "));
   EXPECT_EQ(std::count(output.begin(), output.end(), '\n'), 1);

@@ -220,6 +220,20 @@ TEST_F(BackendTest, VerticesWrittenWithinAFrameAreReadAfterAKickOrACoherencyRequ
   EXPECT_EQ(ResolveAndSketch(6, 1), "R.R.R.");
 }
 
+// Also when a submission has ended since the first of them, and a write beside them was seen.
+TEST_F(BackendTest, VerticesThatSeveralDrawsReadAreUploadedBeforeTheyAreRewritten) {
+  Start().Fill(0, 0, 1, 1);
+  scene().Execute();
+  scene().Write(GuestScene::kVertices + 0x800, Vertices{{}});
+  scene().Run([&] { scene().processor().EndSubmission(false); });
+  scene().SetColor(GuestScene::kGreen);
+  scene().Draw(kRectangleList, 3);
+  scene().SetVertices({{2, 0}, {3, 0}, {2, 1}});
+  scene().SetColor(GuestScene::kBlue);
+  scene().Draw(kRectangleList, 3);
+  EXPECT_EQ(ResolveAndSketch(4, 1), "G.B.");
+}
+
 TEST_F(BackendTest, DepthWithoutAPixelShaderGetsTheGuestsPrecision) {
   const struct {
     float depth;

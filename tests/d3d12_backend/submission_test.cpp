@@ -152,7 +152,7 @@ TEST_F(BackendTest, ARepeatedDrawRecordsNothingButItself) {
   scene().SetPixelConstant(1, GuestScene::kBlue);  // which nobody reads
   scene().Draw(xenos::PrimitiveType::kRectangleList, 3);
   scene().Execute();
-  EXPECT_EQ(list.size_in_bytes() - before, 8 + 16);
+  EXPECT_EQ(list.size_in_bytes() - before, 16 + 16);
 }
 
 TEST_F(BackendTest, WorkWithoutAPipelineIsLeftOut) {

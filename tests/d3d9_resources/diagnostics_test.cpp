@@ -53,7 +53,7 @@ TEST_F(DiagnosticsTest, FollowsTheTrackedAddress) {
   tracker.AdvanceFrame();
   Bind(texture);
   Bind({.width = 16});
-  tracker.ResolveColor(DescOf(texture), {}, false);
+  ResolveColor(DescOf(texture), {}, false);
   Bind(texture);
   ExpectOnce({"POLL frame=0 nonzero=4096/8192 (was 0)",
               "WRITE frame=1 range=01001000+4096 (+4096 into a 8192 byte window, the entry's",

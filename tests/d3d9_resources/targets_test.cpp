@@ -93,10 +93,10 @@ TEST_F(TargetsTest, ResolvesCopyTheirRectangles) {
       device->Clear(1, &kSquare, D3DCLEAR_ZBUFFER, 0, 0.3f, 0);
       std::vector<float> expected = square;
       if (is_depth) {
-        tracker.ResolveDepth(DescOf(texture), area, tracker.FindDepthTexture(depth));
+        tracker.ResolveDepth(DescOf(texture), area, 0, tracker.FindDepthTexture(depth));
         for (float& value : expected) value = value ? 0.3f : 0.25f;
       } else {
-        tracker.ResolveColor(DescOf(texture), area, false);
+        ResolveColor(DescOf(texture), area, false);
       }
       ComPtr<IDirect3DSurface9> bound;
       device->GetDepthStencilSurface(bound.ReleaseAndGetAddressOf());
@@ -117,20 +117,20 @@ TEST_F(TargetsTest, ADepthResolveLeavesFurtherTargetsAlone) {
   device->SetRenderTarget(1, second);
   device->Clear(0, nullptr, D3DCLEAR_TARGET, 0xFFFF0000, 0, 0);
 
-  tracker.ResolveDepth(DescOf(depth), {}, tracker.FindDepthTexture(depth_surface));
+  tracker.ResolveDepth(DescOf(depth), {}, 0, tracker.FindDepthTexture(depth_surface));
   ComPtr<IDirect3DSurface9> bound;
   device->GetRenderTarget(1, bound.ReleaseAndGetAddressOf());
   EXPECT_EQ(bound.Get(), second);
   device->SetRenderTarget(1, nullptr);
   device->SetRenderTarget(0, second);
-  tracker.ResolveColor(DescOf(color), {}, false);
+  ResolveColor(DescOf(color), {}, false);
   EXPECT_THAT(Reds(color), testing::Each(1));
   EXPECT_THAT(Reds(depth), testing::Each(testing::FloatNear(0.25f, 1e-5)));
 }
 
 TEST_F(TargetsTest, AResolveIsServedOnlyInItsOwnSize) {
   for (uint32_t i = 0; i < 40; ++i) {
-    tracker.ResolveColor(DescOf({.base = kMemory + i * 0x1000}), {}, false);
+    ResolveColor(DescOf({.base = kMemory + i * 0x1000}), {}, false);
   }
   IDirect3DBaseTexture9* const resolved = tracker.FindResolvedTexture(kView + kMemory);
   EXPECT_EQ(tracker.GetTexture(DescOf({}), 0), resolved);
@@ -147,7 +147,7 @@ TEST_F(TargetsTest, AResolveIsServedUntilItsMemoryIsAnotherTextures) {
     tracker.AdvanceFrame();
     return tracker.GetTexture(DescOf(bound), 0) == tracker.FindResolvedTexture(bound.base);
   };
-  const auto resolve = [&] { tracker.ResolveColor(DescOf(texture), {}, false); };
+  const auto resolve = [&] { ResolveColor(DescOf(texture), {}, false); };
   resolve();
   EXPECT_TRUE(is_served(texture));
   EXPECT_FALSE(is_served({.format = k_DXT1, .width = 40, .height = 36}));
@@ -161,17 +161,37 @@ TEST_F(TargetsTest, AResolveIsServedUntilItsMemoryIsAnotherTextures) {
   EXPECT_TRUE(is_served(texture));
   Write(texture.base + 0x1000, std::array{1});
   EXPECT_FALSE(is_served(texture));
+  const uint64_t writes_before = tracker.WatchResolve(DescOf(texture));
+  Write(texture.base, std::array{1});
+  tracker.ResolveColor(DescOf(texture), {}, writes_before, false);
+  EXPECT_FALSE(is_served(texture));
   resolve();
   EXPECT_TRUE(is_served(texture));
   tracker.InvalidateRange(texture.base, 4);
   EXPECT_FALSE(is_served(texture));
 }
 
+// Its pages stay watched, also when scattered writes have used up what the host spares for others.
+TEST_F(TargetsTest, AWriteToAResolveIsSeenAmongManyOthers) {
+  const Texture texture{.width = 40, .height = 36, .base = kMemory + (16 << 20)};
+  constexpr uint32_t kOthers = 8 << 20;
+  AdvanceFrames(32);
+  tracker.GetTexture(DescOf({.width = 2048, .height = 1024}), 0);
+  ResolveColor(DescOf(texture), {}, false);
+  for (uint32_t offset = 0; offset < kOthers; offset += 0x2000) {
+    Write(kMemory + offset, std::array{1});
+  }
+  Write(texture.base + 0x10000, std::array{1});
+  Write(texture.base, std::array{1});
+  tracker.AdvanceFrame();
+  EXPECT_NE(tracker.GetTexture(DescOf(texture), 0), tracker.FindResolvedTexture(texture.base));
+}
+
 TEST_F(TargetsTest, AWrittenBackResolveShowsInAnotherSizeToo) {
   const Texture texture{.width = 32, .height = 32}, part{.width = 32, .height = 16};
   EXPECT_THAT(Reds(part), testing::Each(0));
   Draw(0xFFFF0000, 0xFFFF0000);
-  tracker.ResolveColor(DescOf(texture), {}, true);
+  ResolveColor(DescOf(texture), {}, true);
   EXPECT_THAT(Reds(part), testing::Each(1));
   EXPECT_EQ(tracker.GetTexture(DescOf(texture), 0), tracker.FindResolvedTexture(texture.base));
 }
@@ -184,7 +204,7 @@ TEST_F(TargetsTest, TheGuestReadsAWrittenBackResolve) {
       texture.tiled = tiled;
       texture.endian = endian;
       texture.base += 0x10000;
-      tracker.ResolveColor(DescOf(texture), {}, true);
+      ResolveColor(DescOf(texture), {}, true);
       const auto pixel = [&](uint32_t x, uint32_t y) {
         const uint32_t offset =
             tiled ? texture_layout::TiledOffset2D(x, y, 64, 2) : y * 256 + x * 4;
@@ -199,9 +219,9 @@ TEST_F(TargetsTest, TheGuestReadsAWrittenBackResolve) {
 
   TextureFetchDesc narrow = DescOf(texture);
   narrow.pitch = 32;
-  tracker.ResolveColor(narrow, {}, true);
+  ResolveColor(narrow, {}, true);
   texture.base = 0x1FFFF000;
-  tracker.ResolveColor(DescOf(texture), {}, true);
+  ResolveColor(DescOf(texture), {}, true);
   EXPECT_EQ(log.Count("WRITEBACK"), 4u);
 }
 
@@ -222,13 +242,13 @@ TEST_F(TargetsTest, WritebacksAreRationed) {
 TEST_F(TargetsTest, BothDumpsOfAWrittenBackResolveAreTheSame) {
   FLAGS(qx4_d3d9_dbg_framediff) = 2;
   Draw(0x80102030, 0x01020304);
-  tracker.ResolveColor(DescOf({.width = 40, .height = 36}), {}, true);
+  ResolveColor(DescOf({.width = 40, .height = 36}), {}, true);
   const std::string ours = zub::test::ReadText("texdump/ours_01000000_f0.bmp");
   ASSERT_EQ(ours.size(), 54u + 40 * 36 * 4);
   EXPECT_EQ(ours.substr(54 + ((35 - 3) * 40 + 33) * 4, 4), "\x04\x03\x02\x01");
   EXPECT_EQ(ours, zub::test::ReadText("texdump/ref_01000000_f0.bmp"));
 
-  tracker.ResolveColor(DescOf({.format = k_DXT1, .base = 0x1FFFF000}), {}, false);
+  ResolveColor(DescOf({.format = k_DXT1, .base = 0x1FFFF000}), {}, false);
   EXPECT_TRUE(std::filesystem::exists("texdump/ours_1FFFF000_f0.bmp"));
   EXPECT_EQ(FLAGS(qx4_d3d9_dbg_framediff), 0u);
 }

@@ -165,7 +165,7 @@ TEST_F(TextureCacheTest, ASurfaceKeepsItsLargestTexture) {
   FLAGS(qx4_d3d9_dbg_lod) = 1;
   EXPECT_EQ(prefer(7, small), tracker.white_texture());
 
-  tracker.ResolveColor(DescOf(small), {}, false);
+  ResolveColor(DescOf(small), {}, false);
   EXPECT_EQ(prefer(7, small), tracker.FindResolvedTexture(small.base));
 }
 

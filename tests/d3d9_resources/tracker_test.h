@@ -54,6 +54,10 @@ class TrackerTest : public testing::Test {
     std::memcpy(memory.TranslateVirtual(kView + physical_address), bytes.data(), bytes.size());
   }
   void AdvanceFrames(uint32_t count);
+  // Executed as soon as the guest asks for it.
+  void ResolveColor(const TextureFetchDesc& destination, const ResolveArea& area, bool writeback) {
+    tracker.ResolveColor(destination, area, tracker.WatchResolve(destination), writeback);
+  }
 
   // What a shader reads, row by row.
   std::vector<Color> Sample(IDirect3DBaseTexture9* texture, const Texture& guest, Place place);

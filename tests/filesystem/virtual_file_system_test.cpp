@@ -226,12 +226,45 @@ TEST_F(MountedFolders, ACrashLeavesTheOldFiles) {
         _Exit(NewSaves()->Recover() && ReadText("save/new") == "half" ? 0 : 2);
       },
       testing::ExitedWithCode(0), "");
+  {
+    // So is one that is putting the files back.
+    const auto lock = FileHandle::OpenExisting("backup/lock", FileAccess::kGenericAll);
+    ASSERT_TRUE(lock && lock->Lock());
+    EXPECT_TRUE(NewSaves()->Recover());
+    EXPECT_EQ(ReadText("save/new"), "half");
+  }
   EXPECT_TRUE(NewSaves()->Recover());
   EXPECT_EQ(ReadText("save/old"), "old");
   EXPECT_TRUE(fs::exists("save/empty"));
   EXPECT_EQ(std::distance(fs::directory_iterator("save"), {}), 2);
   EXPECT_EQ(ReadText("header"), "header");
   EXPECT_FALSE(fs::exists("backup"));
+}
+
+TEST_F(MountedFolders, ACrashOfAnotherRunLeavesNothingInTheNextSave) {
+  WriteText("save/file", "old");
+  EXPECT_EXIT(
+      {
+        Open("save:\\file", kWrite, FileDisposition::kOverwrite);
+        Write(*file, "half");
+        _Exit(0);
+      },
+      testing::ExitedWithCode(0), "");
+  ASSERT_EQ(Open("save:\\other", kWrite, FileDisposition::kCreate), X_STATUS_SUCCESS);
+  EXPECT_TRUE(saves->Commit(When::kAsked));
+  EXPECT_EQ(ReadText("save/file"), "old");
+}
+
+TEST_F(MountedFolders, ASaveThatNeverBeganLeavesRoomForTheNext) {
+  const SavedFolder::Places places = {"user/type/save", "user/headers/save", "backup"};
+  SavedFolder refused(places);
+  EXPECT_TRUE(XFailed(refused.Fill([](const fs::path&) { return false; })));
+  refused.End();
+  SavedFolder next(places);
+  EXPECT_TRUE(next.Recover());
+  EXPECT_FALSE(fs::exists("user/type/save"));
+  EXPECT_EQ(next.MakeAnew("header"), X_STATUS_SUCCESS);
+  EXPECT_TRUE(next.Commit(When::kAsked));
 }
 
 TEST_F(MountedFolders, AGuestThatIsCutOffLeavesNoHalfSave) {

@@ -109,6 +109,7 @@ TEST_F(PacketTest, TheGuestsPageProtectionDoesNotBindTheGpu) {
 
 // It may be for the second word that the guest waits.
 TEST_F(PacketTest, WritesDoNotWaitForAGuestWithItsInterruptsDisabled) {
+  Execute({0});  // A thread needs the lock to start.
   const GlobalLock interrupts_disabled = AcquireGlobalMutex();
   Submit(Operation(PM4_MEM_WRITE, {kData | kBigEndian, 1, 2}) +
          Operation(PM4_EVENT_WRITE_SHD, {0, (kData + 8) | kBigEndian, 3}));

@@ -114,6 +114,9 @@ TEST_F(SharedMemoryTest, ASparseBufferGetsEachGranuleBeforeItsFirstUpload) {
   mirror.RangeWrittenByGpu(0x1000000, kPage);
   EXPECT_EQ(Upload({{0x1000000, kPage}}), Pages{});
   EXPECT_EQ(mirror.allocated_granules.back(), (PageRange{4, 1}));
+  mirror.RangeWrittenByGpu(0x1400000, kPage);
+  mirror.RangeWrittenByPacket(0x1400000, 4);
+  EXPECT_EQ(mirror.allocated_granules.back(), (PageRange{5, 1}));
 }
 
 TEST_F(SharedMemoryTest, APacketsWriteLeavesWhatTheGpuHasWrittenBesideIt) {

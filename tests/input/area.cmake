@@ -1,1 +1,3 @@
-zub_test(input ROOMS ${ZUB_ALL_ROOMS} INCLUDES runtime/src/ui runtime/src/input)
+zub_test(input
+  ROOMS ${ZUB_RUNTIME_ROOMS} ${ZUB_UI_ROOMS} platform_gamepads zub_input
+  INCLUDES runtime/src/ui runtime/src/input)

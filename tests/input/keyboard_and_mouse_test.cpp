@@ -385,10 +385,11 @@ TEST_F(KeyboardAndMouse, SteeringWalksToTheItemUnderThePointer) {
   // The next menu is taken to begin at its first row.
   Click(kLeft);
   EXPECT_EQ(Polls(14), "AAA..vvv.vvv..");
-  // A click waits for steps that are under way.
+  // A click waits for steps that are under way, and is for the item that it was on.
   MoveToRow(4);
   EXPECT_EQ(Polls(2), "vv");
   Click(kLeft);
+  MoveToRow(0);
   EXPECT_EQ(Polls(9), "v.vvv.AAA");
   MoveTo(922, 432);
   EXPECT_EQ(Polls(7), "..>>>..");

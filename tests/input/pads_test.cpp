@@ -75,13 +75,18 @@ TEST_P(Pads, StopShakingWhenTheProcessIsLeft) {
   const auto leave = [&] {
     VirtualPad pad;
     ASSERT_TRUE(IsConnected(0));
-    const auto vibration = console->kernel.New<X_INPUT_VIBRATION>();
-    *vibration = {1, 1};
-    console->kernel.CallHere("XamInputSetState", 0, 0, vibration);
     pad.reports_rumble = true;
+    const std::jthread game([&](std::stop_token stop) {
+      const X_INPUT_VIBRATION vibration = {1, 1};
+      while (!stop.stop_requested()) {
+        console->input->SetState(0, &vibration);
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+      }
+    });
+    while (!pad.rumble) std::this_thread::yield();
     LeaveProcess(0);
   };
-  EXPECT_EXIT(leave(), testing::ExitedWithCode(0), "rumble 0\n");
+  EXPECT_EXIT(leave(), testing::ExitedWithCode(0), "rumble 0\n$");
 }
 
 TEST(PadMappings, ComeFromTheUsersFile) {

@@ -63,7 +63,6 @@ TEST_F(WaitExports, Events) {
 TEST_F(WaitExports, AStaleHandleMeetsNoHalfMadeObject) {
   guest.Run([&] {
     const uint32_t stale = NewEvent();
-    guest.Call("NtClose", stale);
     std::atomic<bool> done{false};
     const auto waiter = guest.Start([&] {
       const auto timeout = Timeout(0);
@@ -71,6 +70,7 @@ TEST_F(WaitExports, AStaleHandleMeetsNoHalfMadeObject) {
         ASSERT_NE(guest.Call("NtWaitForSingleObjectEx", stale, 1, 0, timeout), X_STATUS_SUCCESS);
       }
     });
+    guest.Call("NtClose", stale);
     const auto handle = guest.New<be_u32>();
     for (int i = 0; i < 20'000; ++i) {
       guest.Call("NtCreateEvent", handle, kNull, 1, 0);

@@ -211,8 +211,10 @@ TEST_F(GuestMemoryTest, PhysicalMemoryIsSharedByItsViews) {
   EXPECT_FALSE(small.AllocFixed(0xE0000000 + 0x1FC80000 - 0x1000, 0x1000, 0, kReserve, 0));
 
   uint32_t size;
+  EXPECT_TRUE(large.Protect(third, 0x10000, kMemoryProtectNone));
   EXPECT_TRUE(large.Release(third, &size));
   EXPECT_EQ(size, 0x10000u);
+  EXPECT_EQ(*memory.TranslateVirtual<volatile uint8_t>(third), 0) << "it may be another view's now";
   EXPECT_TRUE(memory.GetPhysicalHeap()->QuerySize(0x1FC80000, &size));
   EXPECT_EQ(size, 0u);
 

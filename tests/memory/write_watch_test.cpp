@@ -176,7 +176,7 @@ TEST_F(WriteWatchTest, AWriteThatTheGuestMayNotMakeIsFatal) {
 
 // Copies of guest pages, as the GPU keeps them: whatever a copy holds is what memory holds, unless
 // the copy was given up.
-TEST_F(WriteWatchTest, CopiesStayTrueWhileSeveralThreadsWrite) {
+TEST_F(WriteWatchTest, CopiesStayTrueWhileThreadsWriteAndProtect) {
   constexpr uint32_t kPages = 16;
   struct Copies {
     std::array<bool, kPages> valid = {};
@@ -204,6 +204,12 @@ TEST_F(WriteWatchTest, CopiesStayTrueWhileSeveralThreadsWrite) {
       }
     });
   }
+  writers.emplace_back([&] {
+    while (!stop) {
+      HeapAt(address).Protect(address, 0x10000, kMemoryProtectRead);
+      HeapAt(address).Protect(address, 0x10000, kMemoryProtectReadWrite);
+    }
+  });
   for (int round = 0; round < 300; ++round) {
     if (round == 299) {
       stop = true;

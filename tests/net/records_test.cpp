@@ -6,7 +6,6 @@
 #include "system_link/info_packets.h"
 #include "text_files.h"
 #include "web/user_data.h"
-#include "zub/system/content_packages.h"
 #include "zub/system/user_profile.h"
 
 namespace zub::test {
@@ -202,23 +201,33 @@ TEST(UserProfile, IsAnotherPlayerInEachFolderUnderAnyName) {
   EXPECT_NE(xuid("b"), bob);
 }
 
+TEST(UserProfile, IsOnePlayerInAllCopiesThatStartAtOnce) {
+  const auto start = [] { return xam::UserProfile(nullptr, "user").xuid(); };
+  std::future<uint64_t> copies[8];
+  for (auto& copy : copies) copy = std::async(std::launch::async, start);
+  const uint64_t first = copies[0].get();
+  for (auto& copy : std::span(copies).subspan(1)) EXPECT_EQ(copy.get(), first);
+  EXPECT_EQ(start(), first);
+}
+
 TEST(UserProfile, TakesOverTheSavesOfItsFormerId) {
   namespace fs = std::filesystem;
   constexpr char kFormer[] = "user/B13941E1BA5A3343";  // of User on pc
-  const std::string header = "/00000001/Headers/00000001/save.header";
-  xam::XCONTENT_RECORD record = {.xuid = 0xB13941E1BA5A3343, .title_id = 1};
-  fs::create_directories(fs::path(kFormer + header).parent_path());
-  WriteText(kFormer + header, {reinterpret_cast<const char*>(&record), sizeof(record)});
+  const auto xuid = [] { return xam::UserProfile(nullptr, "user").xuid(); };
+  fs::create_directories(kFormer);
+  WriteText(kFormer + "/save"s, "progress");
   setenv("COMPUTERNAME", "pc", 1);
 
-  const uint64_t xuid = xam::UserProfile(nullptr, "user").xuid();
-  record.xuid = 0;  // the caller's
-  EXPECT_EQ(ReadText(fmt::format("user/{:016X}", xuid) + header),
-            std::string(reinterpret_cast<const char*>(&record), sizeof(record)));
+  fs::create_directory("user/xuid");  // no file can be written there
+  EXPECT_NE(xuid(), xuid());
+  EXPECT_TRUE(fs::exists(kFormer)) << "the next start would not find them";
+  fs::remove("user/xuid");
+
+  EXPECT_EQ(ReadText(fmt::format("user/{:016X}/save", xuid())), "progress");
   EXPECT_FALSE(fs::exists(kFormer));
 
   fs::create_directories(kFormer);
-  xam::UserProfile(nullptr, "user");
+  xuid();
   EXPECT_TRUE(fs::exists(kFormer)) << "there are newer saves";
 }
 

@@ -171,8 +171,7 @@ TEST_F(Drawer, FollowsTheLatestFinger) {
     static void Send(Window& window, TouchEvent::Action action, int32_t finger, float place) {
       TouchEvent event(&window);
       event.action = action, event.pointer_id = finger, event.x = event.y = place;
-      WindowDestructionReceiver receiver(&window);
-      (window.*&TouchScreen::OnTouchEvent)(event, receiver);
+      (window.*&TouchScreen::OnTouchEvent)(event);
     }
   };
   RunWithDrawer([&] {

@@ -115,12 +115,14 @@ TEST_F(RealDesktop, ChangesItsWindowsSize) {
 }
 
 // Nobody may be there to click.
-TEST_F(RealDesktop, AMessageBoxEndsWithARequestToEnd) {
+TEST_F(RealDesktop, MessageBoxesEndWithARequestToEnd) {
   std::thread asker([] {
     std::this_thread::sleep_for(std::chrono::seconds(1));
     kill(getpid(), SIGTERM);
   });
-  platform::ShowMessageBox(platform::MessageBoxKind::kError, "test", "text");
+  for (const char* text : {"open by then", "not yet"}) {
+    platform::ShowMessageBox(platform::MessageBoxKind::kError, "test", text);
+  }
   asker.join();
   Next(Kind::kCloseRequested);
 }

@@ -21,39 +21,32 @@ class BareWindow final : public ui::Window {
   }
 
   void ApplyCloseRequest() override {
-    WindowDestructionReceiver receiver(this);
-    OnBeforeClose(receiver);
+    OnBeforeClose();
     FinishClose();
   }
 
-  void Resize(uint32_t width, uint32_t height) {
-    WindowDestructionReceiver receiver(this);
-    OnActualSizeUpdate(width, height, receiver);
-  }
+  void Resize(uint32_t width, uint32_t height) { OnActualSizeUpdate(width, height); }
   void Move(int32_t x, int32_t y) {
     ui::MouseEvent move(this);
     move.x = x;
     move.y = y;
-    WindowDestructionReceiver receiver(this);
-    OnMouseMove(move, receiver);
+    OnMouseMove(move);
   }
 
   // These answer whether a listener has taken the event.
   bool Press(uint16_t key) {
     ui::KeyEvent down(this), up(this);
     down.key_code = up.key_code = key;
-    WindowDestructionReceiver receiver(this);
-    OnKeyDown(down, receiver);
-    OnKeyUp(up, receiver);
+    OnKeyDown(down);
+    OnKeyUp(up);
     return down.handled;
   }
   bool Type(std::string_view text) {
     bool is_taken = true;
-    WindowDestructionReceiver receiver(this);
     for (const char letter : text) {
       ui::KeyEvent event(this);
       event.key_code = letter;
-      OnKeyChar(event, receiver);
+      OnKeyChar(event);
       is_taken &= event.handled;
     }
     return is_taken;
@@ -64,9 +57,8 @@ class BareWindow final : public ui::Window {
     down.x = x;
     down.y = y;
     ui::MouseEvent up = down;
-    WindowDestructionReceiver receiver(this);
-    OnMouseDown(down, receiver);
-    OnMouseUp(up, receiver);
+    OnMouseDown(down);
+    OnMouseUp(up);
     return down.handled;
   }
 

@@ -321,6 +321,18 @@ TEST(Saves, CountWhenTheProcessLeavesBecauseAThreadHangs) {
   ExpectOpenPackageSaved();
 }
 
+TEST(Saves, StayBehindTheLinkThatThePlayerMade) {
+  Saver saver;
+  fs::create_directory("elsewhere");
+  fs::create_directories(kSaves);
+  fs::create_directory_symlink(fs::absolute("elsewhere"), kSaves / "slot");
+  saver.Save("slot", "old");
+  EXPECT_EQ(saver.Delete("slot"), 0);
+  EXPECT_EQ(saver.Load("slot"), "no package");
+  saver.Save("slot", "new");
+  EXPECT_EQ(ReadText("elsewhere/data"), "new");
+}
+
 TEST(Saves, LeaveTheBackupAloneWhenADeletedFileIsWritten) {
   Saver saver;
   saver.Save("slot", "old");

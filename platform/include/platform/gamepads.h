@@ -27,8 +27,11 @@ XINPUT_CAPABILITIES GamepadCapabilities(SDL_Gamepad* gamepad);
 std::optional<uint32_t> ChooseGamepadUser(SDL_Gamepad* gamepad,
                                           const std::array<bool, XUSER_MAX_COUNT>& taken);
 
-// Its motors stop first, which SDL leaves to its callers: some pads go on shaking without them. For
-// pads that are still open when the process is left by quick_exit, this is seen to.
+// False for a pad without motors, and for all when the process is left by quick_exit: the motors
+// stop then, and stay so.
+bool RumbleGamepad(SDL_Gamepad* gamepad, const XINPUT_VIBRATION& vibration);
+
+// Its motors stop first, which SDL leaves to its callers: some pads go on shaking without them.
 void CloseGamepad(SDL_Gamepad* gamepad);
 
 // A pad read as a keyboard: its buttons, its triggers and eight directions of each stick are keys,

@@ -14,14 +14,20 @@
 namespace platform {
 namespace {
 
+// Guarded by SDL's lock. Threads go on rumbling while the process is being left.
+bool motors_may_run = true;
+
 void StopAllMotors() {
   constexpr uint32_t kSendingMs = 30;  // some pads are written to by a thread of SDL's
   int count = 0;
+  SDL_LockJoysticks();
+  motors_may_run = false;
   SDL_JoystickID* const ids = SDL_GetGamepads(&count);
   for (const SDL_JoystickID id : std::span(ids, count)) {
     if (SDL_Gamepad* gamepad = SDL_GetGamepadFromID(id)) SDL_RumbleGamepad(gamepad, 0, 0, 0);
   }
   SDL_free(ids);
+  SDL_UnlockJoysticks();
   if (count) SDL_Delay(kSendingMs);
 }
 
@@ -117,6 +123,16 @@ std::optional<uint32_t> ChooseGamepadUser(SDL_Gamepad* gamepad,
   if (free == taken.size()) return std::nullopt;
   SDL_SetGamepadPlayerIndex(gamepad, static_cast<int>(free));
   return free;
+}
+
+bool RumbleGamepad(SDL_Gamepad* gamepad, const XINPUT_VIBRATION& vibration) {
+  constexpr uint32_t kUntilChanged = 0;
+  SDL_LockJoysticks();
+  const bool rumbles =
+      motors_may_run && SDL_RumbleGamepad(gamepad, vibration.wLeftMotorSpeed,
+                                          vibration.wRightMotorSpeed, kUntilChanged);
+  SDL_UnlockJoysticks();
+  return rumbles;
 }
 
 void CloseGamepad(SDL_Gamepad* gamepad) {

@@ -128,7 +128,7 @@ DWORD XInputGetState(DWORD user, XINPUT_STATE* state) {
 // A pad without motors takes it all the same.
 DWORD XInputSetState(DWORD user, XINPUT_VIBRATION* vibration) {
   return Pads::With(user, [&](Pad& pad) {
-    SDL_RumbleGamepad(pad.device, vibration->wLeftMotorSpeed, vibration->wRightMotorSpeed, 0);
+    RumbleGamepad(pad.device, *vibration);
     return ERROR_SUCCESS;
   });
 }

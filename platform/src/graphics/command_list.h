@@ -1,4 +1,7 @@
 // Command lists and the allocators that keep what they record.
+//
+// A list is not recorded for the driver before it is executed: until then its descriptors may be
+// written, and by then it is another thread's work.
 #pragma once
 
 #include <atomic>

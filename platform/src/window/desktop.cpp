@@ -16,7 +16,7 @@ SdlDesktop::SdlDesktop(std::unique_ptr<SdlSubsystem> video) : video_(std::move(v
   raw_motion_is_watched_ = WatchRawMotion(PushRawMotion);
   end_signals_.emplace([] {
     Push(SDL_EVENT_QUIT, 0, 0);
-    CloseMessageBox();
+    EndMessageBoxes();
   });
 }
 

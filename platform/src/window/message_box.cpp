@@ -1,5 +1,6 @@
 // SDL shows a box from another process and waits for that, deaf to all else. The box would even
-// outlive the program, so whoever ends the program ends that process.
+// outlive the program, so whoever ends the program ends that process, and no box is shown after
+// that.
 
 #include "message_box.h"
 
@@ -20,6 +21,7 @@
 namespace platform {
 namespace {
 
+std::atomic<bool> is_ending{false};
 std::atomic<pid_t> waiting_thread{0};
 std::set<pid_t> older_processes;  // written while no thread waits
 
@@ -33,13 +35,18 @@ std::set<pid_t> ProcessesOf(pid_t thread) {
 void ShowMessageBox(MessageBoxKind kind, const std::string& caption, const std::string& text) {
   constexpr SDL_MessageBoxFlags kFlags[] = {SDL_MESSAGEBOX_INFORMATION, SDL_MESSAGEBOX_WARNING,
                                             SDL_MESSAGEBOX_ERROR};
+  if (is_ending) return;
   older_processes = ProcessesOf(gettid());
   waiting_thread = gettid();
-  SDL_ShowSimpleMessageBox(kFlags[static_cast<int>(kind)], caption.c_str(), text.c_str(), nullptr);
+  if (!is_ending) {
+    SDL_ShowSimpleMessageBox(kFlags[static_cast<int>(kind)], caption.c_str(), text.c_str(),
+                             nullptr);
+  }
   waiting_thread = 0;
 }
 
-void CloseMessageBox() {
+void EndMessageBoxes() {
+  is_ending = true;
   // More than once: when one program cannot show a box, SDL tries the next.
   constexpr int kTries = 100;
   for (int i = 0; i < kTries && waiting_thread; ++i) {

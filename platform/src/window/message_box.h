@@ -2,7 +2,8 @@
 
 namespace platform {
 
-// Any thread. The one who shows a box goes on as if the user had closed it.
-void CloseMessageBox();
+// Any thread, when the program is asked to end. Whoever shows a box, or is about to, goes on as if
+// the user had closed it.
+void EndMessageBoxes();
 
 }  // namespace platform

@@ -6,10 +6,8 @@
 #include "zub/core/command_line.h"
 #include "zub/core/host_files.h"
 #include "zub/core/log.h"
-#include "zub/core/threading.h"
 #include "zub/kernel/crt_heap.h"
 #include "zub/net/web_client.h"
-#include "zub/system/content_packages.h"
 #include "zub/system/graphics_system.h"
 #include "zub/system/input_system.h"
 #include "zub/system/kernel_state.h"
@@ -153,17 +151,6 @@ void ZubApp::OpenShaderStorage() {
   ZUB_INFO(Core, "Initializing shader storage for title {:08X}...", title_id);
   graphics_system->InitializeShaderStorage(runtime_->cache_root(), title_id, true);
   ZUB_INFO(Core, "LaunchModule: shader storage initialized");
-}
-
-void ZubApp::WaitForTitle(system::XThread* main_thread) {
-  ZUB_INFO(Core, "LaunchModule: wait thread started");
-  thread::Wait(main_thread->HostWaitHandle(), false);
-  OnMainThreadExited(main_thread);
-  ZUB_INFO(Core, "Execution complete");
-  if (shutting_down_) return;
-  runtime_->kernel_state()->content_packages()->FlushOpenPackages(
-      filesystem::SavedFolder::When::kNow);
-  app_context()->RunOnUIThread([context = app_context()] { context->QuitUILoop(); });
 }
 
 }  // namespace zub

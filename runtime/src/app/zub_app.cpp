@@ -1,4 +1,8 @@
 // The order of the application's life.
+//
+// It ends when the window is closed, when the title's main thread returns, or with a start that
+// fails. First the title's threads end and its files are settled, while all that they use is still
+// there. Then DestroyApp takes down, within a second, the overlays, the runtime and the window.
 
 #include "zub/app/zub_app.h"
 
@@ -9,8 +13,11 @@
 #include "zub/core/background_thread.h"
 #include "zub/core/log.h"
 #include "zub/core/log_config.h"
+#include "zub/core/threading.h"
+#include "zub/system/content_packages.h"
 #include "zub/system/graphics_system.h"
 #include "zub/system/kernel_state.h"
+#include "zub/system/thread.h"
 
 namespace zub {
 namespace {
@@ -51,6 +58,17 @@ void ZubApp::OnClosing(ui::UIEvent&) {
   ZUB_INFO(Core, "Window closing, shutting down...");
   EndTitle();
   app_context()->QuitUILoop();
+}
+
+void ZubApp::WaitForTitle(system::XThread* main_thread) {
+  ZUB_INFO(Core, "LaunchModule: wait thread started");
+  thread::Wait(main_thread->HostWaitHandle(), false);
+  OnMainThreadExited(main_thread);
+  ZUB_INFO(Core, "Execution complete");
+  if (shutting_down_) return;
+  runtime_->kernel_state()->content_packages()->FlushOpenPackages(
+      filesystem::SavedFolder::When::kNow);
+  app_context()->RunOnUIThread([context = app_context()] { context->QuitUILoop(); });
 }
 
 // Nothing interrupts a graphics driver that compiles, and it may go on for seconds. The title has

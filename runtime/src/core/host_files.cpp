@@ -93,8 +93,14 @@ class Win32FileHandle final : public FileHandle {
   const HANDLE handle_;
 };
 
-bool WriteNewFile(const Path& path, std::string_view contents) {
+bool WriteReplacement(const Path& path, const Path& of, std::string_view contents) {
   if (!CreateEmptyFile(path)) return false;
+  // First, because the contents may be for the user's eyes alone.
+  std::error_code error;
+  const ::std::filesystem::file_status old = ::std::filesystem::status(of, error);
+  if (::std::filesystem::exists(old)) {
+    ::std::filesystem::permissions(path, old.permissions(), error);
+  }
   const auto file = FileHandle::OpenExisting(path, FileAccess::kGenericWrite);
   uint64_t written = 0;
   return file && file->Write(0, contents.data(), contents.size(), &written) &&
@@ -211,11 +217,7 @@ bool ReplaceFile(const Path& path, std::string_view contents) {
   const Path target = error ? path : linked;
   RemoveAbandonedReplacements(target.parent_path());
   const Path replacement = ReplacementOf(target);
-  const bool is_written = WriteNewFile(replacement, contents);
-  const ::std::filesystem::file_status old = ::std::filesystem::status(target, error);
-  if (is_written && ::std::filesystem::exists(old)) {
-    ::std::filesystem::permissions(replacement, old.permissions(), error);
-  }
+  const bool is_written = WriteReplacement(replacement, target, contents);
   if (is_written) ::std::filesystem::rename(replacement, target, error);
   if (!is_written || error) {
     ::std::filesystem::remove(replacement, error);

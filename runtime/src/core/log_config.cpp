@@ -71,16 +71,15 @@ LogSink OpenLogFile(const LogConfig& config) {
   return sink;
 }
 
-void HandOn(EarlyMessages& messages, const std::vector<LogSink>& sinks) {
+void HandOn(EarlyMessages& messages, std::vector<LogSink> sinks) {
+  CategoryLogger later("later");  // a sink's failure is its to report
+  later.SetSinks(std::move(sinks));
   for (const spdlog::details::log_msg_buffer& message : messages.last_raw()) {
     const auto logger =
         spdlog::get(std::string(message.logger_name.data(), message.logger_name.size()));
-    if (!logger || !logger->should_log(message.level)) continue;
-    for (const LogSink& sink : sinks) {
-      if (sink->should_log(message.level)) sink->log(message);
-    }
+    if (logger && logger->should_log(message.level)) later.sink_it_(message);
   }
-  for (const LogSink& sink : sinks) sink->flush();
+  later.flush();
 }
 
 void FollowLogLevelFlag(std::string_view, std::string_view value) {
@@ -161,7 +160,7 @@ void InitLogging(const LogConfig& config) {
       spdlog::flush_every(std::chrono::seconds(FLAGS(log_flush_interval)));
     }
   }
-  if (early_messages) HandOn(*early_messages, later_sinks);
+  if (early_messages) HandOn(*early_messages, std::move(later_sinks));
   if (!problem.empty()) ZUB_ERROR(Core, "There is no log file in this run: {}", problem);
 }
 

@@ -20,9 +20,9 @@ class CategoryLogger final : public spdlog::logger {
   void SetSinks(std::vector<LogSink> sinks);
   void AddSink(const LogSink& sink);
   void RemoveSink(const LogSink& sink);
+  void sink_it_(const spdlog::details::log_msg& message) override;
 
  private:
-  void sink_it_(const spdlog::details::log_msg& message) override;
   void flush_() override;
 
   std::recursive_mutex mutex_;  // recursive, because a message may flush

@@ -17,6 +17,7 @@ using Path = fs::path;
 // In a backup. The header is an empty file when the folder had none.
 constexpr char kFiles[] = "files";
 constexpr char kHeader[] = "header";
+constexpr char kLock[] = "lock";  // held by the run that works on the backup
 
 // Where a backup is made and taken apart. It does not count there.
 Path UncountedPlaceOf(const Path& backup) {
@@ -27,10 +28,12 @@ Path UncountedPlaceOf(const Path& backup) {
 // longer than any that the guest gives to a folder there.
 Path CopyBeside(Path folder) { return folder += " (a file that is about to get new contents)"; }
 
-// Open files are known by their paths. The folder itself may be a link.
+// Open files are known by their paths. The folder itself may be a link, which stays when the guest
+// deletes what it leads to.
 Path WholePath(const Path& path) {
   std::error_code error;
-  Path whole = fs::weakly_canonical(path, error);
+  const Path target = fs::read_symlink(path, error);
+  const Path whole = fs::weakly_canonical(error ? path : path.parent_path() / target, error);
   return error ? path : whole;
 }
 
@@ -61,6 +64,7 @@ bool LinkOrCopy(const Path& from, const Path& to) {
 // Into the place of a file, or of an empty folder: that takes no new name.
 bool MoveBack(const Path& from, const Path& to) {
   std::error_code error;
+  fs::create_directories(to.parent_path(), error);
   fs::rename(from, to, error);
   // The saves may be linked to another disk.
   return error == std::errc::cross_device_link ? LinkOrCopy(from, to) : !error;
@@ -98,15 +102,13 @@ SavedFolder::SavedFolder(const Places& places)
 // Whether it is whole
 
 bool SavedFolder::Recover() {
-  const auto is_in_use = [](const Path& backup) {
-    const auto header = FileHandle::OpenExisting(backup / kHeader, FileAccess::kGenericAll);
-    return header && !header->Lock();
-  };
   std::error_code error;
   const Path uncounted = UncountedPlaceOf(places_.backup);
-  if (fs::exists(uncounted, error) && !is_in_use(uncounted)) fs::remove_all(uncounted, error);
+  const auto left_over = FileHandle::OpenExisting(uncounted / kLock, FileAccess::kGenericAll);
+  if (!left_over || left_over->Lock()) fs::remove_all(uncounted, error);
   if (!fs::exists(places_.backup, error)) return !error;
-  return is_in_use(places_.backup) || PutBack();
+  const auto backup = FileHandle::OpenExisting(places_.backup / kLock, FileAccess::kGenericAll);
+  return backup && (!backup->Lock() || PutBack());
 }
 
 bool SavedFolder::Commit(When when) {
@@ -152,8 +154,9 @@ bool SavedFolder::IsDue(When when) const {
   return when == When::kNow || pause >= kPauseMillis - kPauseMillis * age / kLongestSaveMillis;
 }
 
-// Names reach the disk in the order in which they change, contents when they are told to.
+// The backup first: not every host has names reach the disk in the order in which they changed.
 bool SavedFolder::Sync(std::vector<Path>* out_lost) const {
+  if (!FlushFolder(places_.backup.parent_path())) return false;
   const auto sync = [&](const Path& path) {
     std::error_code error;
     const bool is_in_backup = fs::hard_link_count(path, error) > 1 && !error;
@@ -169,28 +172,33 @@ bool SavedFolder::Sync(std::vector<Path>* out_lost) const {
   if (error || (has_header && !sync(places_.header))) return false;
   for (fs::recursive_directory_iterator entry(places_.folder, error), end; !error && entry != end;
        entry.increment(error)) {
-    const bool is_file = entry->symlink_status(error).type() == fs::file_type::regular;
-    if (error || (is_file && !sync(*entry))) return false;
+    const fs::file_type type = entry->symlink_status(error).type();
+    if (error || (type == fs::file_type::regular && !sync(*entry)) ||
+        (type == fs::file_type::directory && !FlushFolder(*entry))) {
+      return false;
+    }
   }
-  return !error || error == std::errc::no_such_file_or_directory;
+  return error ? error == std::errc::no_such_file_or_directory : FlushFolder(places_.folder);
 }
 
 bool SavedFolder::MakeBackup() {
-  // Another run may be saving here as well. What was whole before it began is so for both.
+  // Another run may be saving here as well, or have crashed in the middle. What was whole before it
+  // began is so for both.
+  if (!Recover()) return false;
   std::error_code error;
   if (fs::exists(places_.backup, error)) return has_backup_ = true;
 
   const Path made = UncountedPlaceOf(places_.backup);
   const auto fill = [&] {
     fs::remove_all(made, error);
-    if (!fs::create_directories(made, error)) return false;
+    if (!fs::create_directories(made, error) || !CreateEmptyFile(made / kLock)) return false;
+    backup_lock_ = FileHandle::OpenExisting(made / kLock, FileAccess::kGenericAll);
+    if (!backup_lock_ || !backup_lock_->Lock()) return false;
     const bool has_header = fs::exists(places_.header, error);
     if (error || !(has_header ? LinkOrCopy(places_.header, made / kHeader)
                               : CreateEmptyFile(made / kHeader))) {
       return false;
     }
-    backup_lock_ = FileHandle::OpenExisting(made / kHeader, FileAccess::kGenericAll);
-    if (backup_lock_) backup_lock_->Lock();
     const bool has_folder = fs::exists(places_.folder, error);
     if (error || !(has_folder ? LinkOrCopy(places_.folder, made / kFiles)
                               : fs::create_directory(made / kFiles, error))) {
@@ -230,7 +238,7 @@ void SavedFolder::End() {
 }
 
 // What has been put back is no longer in the backup. So it can be cut short and begun again.
-bool SavedFolder::PutBack() const {
+bool SavedFolder::PutBack() {
   const Path header = places_.backup / kHeader;
   const Path files = places_.backup / kFiles;
   const auto put_back = [&] {
@@ -251,8 +259,7 @@ bool SavedFolder::PutBack() const {
     // Stays if there is something in it.
     if (!was_there) fs::remove(places_.folder, error);
     fs::remove(copy_, error);
-    fs::remove_all(places_.backup, error);
-    return !error;
+    return DropBackup();
   };
   if (put_back()) {
     ZUB_WARN(Fs, "{} is as it was before a save that was not completed", places_.folder.native());
@@ -447,6 +454,7 @@ X_STATUS SavedFolder::Delete(const Path& path) {
     if (error) return StatusFrom(error);
     if (file) file->path.clear();
     open_files_.erase(path);
+    std::erase_if(missing_, [&](const auto& each) { return IsBelow(each.first, path); });
     return X_STATUS_SUCCESS;
   };
   const X_STATUS status = Change(remove, true);

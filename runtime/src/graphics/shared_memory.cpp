@@ -196,7 +196,7 @@ void SharedMemory::RangeWrittenByPacket(uint32_t start, uint32_t length) {
                                   write_callback_);
       FireWatches(lock, of_gpu, true);
     }
-    UploadBytes(Overlap(whole, start, length));
+    if (EnsureHostGpuMemoryAllocated(of_gpu)) UploadBytes(Overlap(whole, start, length));
   });
 }
 

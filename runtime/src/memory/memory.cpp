@@ -407,13 +407,14 @@ bool Memory::AccessViolationCallback(GlobalLock lock, void* context, void* host_
   const uint32_t address = memory.GuestAddressOf(host_byte);
   if (memory.PhysicalAddressOf(address) == UINT32_MAX) return false;
   const bool was_watched =
-      memory.TriggerPhysicalWriteCallbacks(std::move(lock), address, 1, is_write, false);
-  return was_watched || (is_write && memory.RecoverStaleProtection(address, host_byte));
+      memory.TriggerPhysicalWriteCallbacks(AcquireGlobalMutex(), address, 1, is_write, false);
+  return was_watched ||
+         (is_write && memory.RecoverStaleProtection(std::move(lock), address, host_byte));
 }
 
 // A write that no watch explains. The guest may be allowed it all the same, when the host's page
-// has kept the protection of an earlier use.
-bool Memory::RecoverStaleProtection(uint32_t address, uint8_t* host_address) {
+// has kept the protection of an earlier use. No watch can have begun since: the lock was kept.
+bool Memory::RecoverStaleProtection(GlobalLock lock, uint32_t address, uint8_t* host_address) {
   BaseHeap& view = *HeapForAddress(address);
   const uint32_t physical_address = PhysicalAddressOf(address);
   std::optional<uint32_t> protect = WritableProtect(view, address);
@@ -421,7 +422,10 @@ bool Memory::RecoverStaleProtection(uint32_t address, uint8_t* host_address) {
 
   uint8_t* const host_page =
       host_address - reinterpret_cast<uintptr_t>(host_address) % system_page_size_;
-  if (protect && HostProtect(host_page, system_page_size_, PageAccess::kReadWrite)) {
+  const bool recovered =
+      protect && HostProtect(host_page, system_page_size_, PageAccess::kReadWrite);
+  lock.unlock();
+  if (recovered) {
     // It happens again after each watch.
     static OncePerKey warned_pages(1000);
     if (warned_pages.Take(reinterpret_cast<uintptr_t>(host_page))) {

@@ -125,8 +125,7 @@ bool PhysicalHeap::Decommit(uint32_t address, uint32_t size) {
   const GlobalLock global_lock = AcquireGlobalMutex();
   WidenToPages(&address, &size);
   parent_heap_->DecommitPages(PhysicalAddressOf(address), size);
-  EndWatches(address, size);
-  DecommitPages(address, size);
+  Abandon(address, size);
   return true;
 }
 
@@ -140,12 +139,21 @@ bool PhysicalHeap::Release(uint32_t address, uint32_t* out_region_size) {
     const GlobalLock global_lock = AcquireGlobalMutex();
     freed = parent_heap_->FreeRegion(PhysicalAddressOf(address), out_region_size);
     if (!freed.error) {
-      EndWatches(address, region_size);
+      Abandon(region_base, region_size);
       unpinned = FreeRegion(address, out_region_size);
     }
   }
   if (!Report(freed)) return Report({"PhysicalHeap::Release failed due to parent heap failure"});
   return Report(unpinned);
+}
+
+// Leaves the pages open: their memory may come back through another view.
+void PhysicalHeap::Abandon(uint32_t address, uint32_t size) {
+  const std::optional<HostPages> pages = HostPagesOf(PhysicalAddressOf(address), size);
+  if (!pages) return;
+  EndWatches(address, size);
+  DecommitPages(address, size);
+  OpenHostPages(*pages);
 }
 
 bool PhysicalHeap::Protect(uint32_t address, uint32_t size, uint32_t protect,

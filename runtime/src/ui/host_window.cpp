@@ -72,10 +72,9 @@ bool HostWindow::OpenImpl() {
   window_->PaintBlack();  // the loop that paints comes only after the title is loaded
   StoreNormalSize();
 
-  WindowDestructionReceiver receiver(this);
   SIZE size;
-  if (window_->GetClientSize(&size)) OnActualSizeUpdate(size.cx, size.cy, receiver);
-  OnFocusUpdate(window_->HasFocus(), receiver);
+  if (window_->GetClientSize(&size)) OnActualSizeUpdate(size.cx, size.cy);
+  OnFocusUpdate(window_->HasFocus());
 
   if (mouse_capture_count()) ApplyMouseCapture();
   ApplyCursorVisibility(CursorVisibility::kVisible);
@@ -136,8 +135,8 @@ void HostWindow::ApplyFullscreen() {
     }
   }
   // The listeners learn of the whole switch at once.
-  WindowDestructionReceiver receiver(this);
-  ProcessSizeChange(receiver);
+  const WindowDestructionReceiver receiver(this);
+  ProcessSizeChange();
   if (!receiver.IsWindowDestroyed() && HasPresenterSurface()) ApplyPaintRequest();
 }
 
@@ -146,21 +145,22 @@ void HostWindow::StoreNormalSize() {
   StoreDesiredSize(size.cx, size.cy);
 }
 
-void HostWindow::ProcessSizeChange(WindowDestructionReceiver& receiver) {
+void HostWindow::ProcessSizeChange() {
+  const WindowDestructionReceiver receiver(this);
   MonitorUpdateEvent event(this, false);
   OnMonitorChanged(event);
   if (receiver.IsWindowDestroyed() || !window_) return;
   if (!fullscreen()) StoreNormalSize();
   SIZE size;
-  if (window_->GetClientSize(&size)) OnActualSizeUpdate(size.cx, size.cy, receiver);
+  if (window_->GetClientSize(&size)) OnActualSizeUpdate(size.cx, size.cy);
 }
 
 void HostWindow::ApplyCloseRequest() {
   // Whoever is told of the closing may ask for it again.
   if (!window_ || phase() == Phase::kClosing) return;
-  WindowDestructionReceiver receiver(this);
   window_->StopTimer();
-  OnBeforeClose(receiver);
+  const WindowDestructionReceiver receiver(this);
+  OnBeforeClose();
   if (receiver.IsWindowDestroyed()) return;
   window_.reset();
   FinishClose();
@@ -212,7 +212,6 @@ void HostWindow::ApplyCursorVisibility(CursorVisibility old_visibility) {
 
 void HostWindow::HandleWindowEvent(const WindowEvent& event) {
   using Kind = WindowEvent::Kind;
-  WindowDestructionReceiver receiver(this);
   switch (event.kind) {
     case Kind::kCloseRequested:
       return ApplyCloseRequest();
@@ -222,14 +221,16 @@ void HostWindow::HandleWindowEvent(const WindowEvent& event) {
       return OnMonitorChanged(update);
     }
     case Kind::kResized:
-      return ProcessSizeChange(receiver);
+      return ProcessSizeChange();
     case Kind::kDpiChanged:
-      return HandleDpiChange(receiver);
+      return HandleDpiChange();
     case Kind::kFocusGained:
-    case Kind::kFocusLost:
-      OnFocusUpdate(event.kind == Kind::kFocusGained, receiver);
+    case Kind::kFocusLost: {
+      const WindowDestructionReceiver receiver(this);
+      OnFocusUpdate(event.kind == Kind::kFocusGained);
       if (!receiver.IsWindowDestroyed() && window_) UpdateCursor();
       return;
+    }
     case Kind::kPaint:
       return HandlePaint();
     case Kind::kTimer:
@@ -238,34 +239,35 @@ void HostWindow::HandleWindowEvent(const WindowEvent& event) {
     case Kind::kKeyDown:
     case Kind::kKeyUp:
     case Kind::kCharacter:
-      return HandleKey(event, receiver);
+      return HandleKey(event);
     case Kind::kMouseMoved:
     case Kind::kMouseDown:
     case Kind::kMouseUp:
     case Kind::kMouseWheel:
-      return HandleMouse(event, receiver);
+      return HandleMouse(event);
     case Kind::kMouseLeft: {
       pointer_.reset();
       MouseEvent mouse(this);
-      return OnMouseLeave(mouse, receiver);
+      return OnMouseLeave(mouse);
     }
     case Kind::kRawMouseMoved: {
       RawMouseEvent raw(this);
       raw.dx = event.x;
       raw.dy = event.y;
-      return OnRawMouseMove(raw, receiver);
+      return OnRawMouseMove(raw);
     }
     case Kind::kFileDropped: {
       FileDropEvent drop(this, filesystem::PathFromUtf8(event.path));
-      return OnFileDrop(drop, receiver);
+      return OnFileDrop(drop);
     }
   }
 }
 
-void HostWindow::HandleDpiChange(WindowDestructionReceiver& receiver) {
+void HostWindow::HandleDpiChange() {
   dpi_ = window_->Dpi();
+  const WindowDestructionReceiver receiver(this);
   UISetupEvent event(this);
-  OnDpiChanged(event, receiver);
+  OnDpiChanged(event);
   // What the user sees keeps its size.
   if (!receiver.IsWindowDestroyed() && window_ && !fullscreen()) {
     window_->SetClientSize(PhysicalDesiredSize());
@@ -277,7 +279,7 @@ void HostWindow::HandlePaint() {
   window_->PaintBlack();
 }
 
-void HostWindow::HandleKey(const WindowEvent& event, WindowDestructionReceiver& receiver) {
+void HostWindow::HandleKey(const WindowEvent& event) {
   KeyEvent key(this);
   key.key_code = event.key;
   key.character = event.character;
@@ -288,15 +290,15 @@ void HostWindow::HandleKey(const WindowEvent& event, WindowDestructionReceiver& 
   key.super = event.super;
   switch (event.kind) {
     case WindowEvent::Kind::kKeyDown:
-      return OnKeyDown(key, receiver);
+      return OnKeyDown(key);
     case WindowEvent::Kind::kKeyUp:
-      return OnKeyUp(key, receiver);
+      return OnKeyUp(key);
     default:
-      return OnKeyChar(key, receiver);
+      return OnKeyChar(key);
   }
 }
 
-void HostWindow::HandleMouse(const WindowEvent& event, WindowDestructionReceiver& receiver) {
+void HostWindow::HandleMouse(const WindowEvent& event) {
   if (cursor_visibility() == CursorVisibility::kAutoHide) {
     event.kind == WindowEvent::Kind::kMouseMoved ? WatchCursor() : HideCursorLater();
   }
@@ -308,13 +310,13 @@ void HostWindow::HandleMouse(const WindowEvent& event, WindowDestructionReceiver
   mouse.scroll_y = event.wheel;
   switch (event.kind) {
     case WindowEvent::Kind::kMouseDown:
-      return OnMouseDown(mouse, receiver);
+      return OnMouseDown(mouse);
     case WindowEvent::Kind::kMouseUp:
-      return OnMouseUp(mouse, receiver);
+      return OnMouseUp(mouse);
     case WindowEvent::Kind::kMouseWheel:
-      return OnMouseWheel(mouse, receiver);
+      return OnMouseWheel(mouse);
     default:
-      return OnMouseMove(mouse, receiver);
+      return OnMouseMove(mouse);
   }
 }
 

@@ -16,9 +16,7 @@ class HostWindow final : public Window, private platform::WindowEventHandler {
 
   HWND NativeHandle() const override { return window_.get(); }
   uint32_t CurrentDpi() const override { return dpi_; }
-  bool ConfineCursor(bool confine) override {
-    return !window_ || window_->ConfineCursor(confine);
-  }
+  bool ConfineCursor(bool confine) override { return !window_ || window_->ConfineCursor(confine); }
   void MoveCursor(POINT position) override {
     if (window_) window_->MoveCursor(position);
   }
@@ -44,15 +42,15 @@ class HostWindow final : public Window, private platform::WindowEventHandler {
 
  private:
   void HandleWindowEvent(const platform::WindowEvent& event) override;
-  void HandleKey(const platform::WindowEvent& event, WindowDestructionReceiver& receiver);
-  void HandleMouse(const platform::WindowEvent& event, WindowDestructionReceiver& receiver);
-  void HandleDpiChange(WindowDestructionReceiver& receiver);
+  void HandleKey(const platform::WindowEvent& event);
+  void HandleMouse(const platform::WindowEvent& event);
+  void HandleDpiChange();
   void HandlePaint();
 
   bool EnterFullscreen();
   void CentreOnChosenMonitor();
   void FitIntoWorkArea();
-  void ProcessSizeChange(WindowDestructionReceiver& receiver);
+  void ProcessSizeChange();
   void StoreNormalSize();
   SIZE PhysicalDesiredSize() const;
 

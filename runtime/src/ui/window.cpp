@@ -52,16 +52,13 @@ Window::Window(WindowedAppContext* app_context, std::string_view title, uint32_t
       title_(title) {}
 
 void Window::BeginDestruction() {
-  phase_ = Phase::kBeingDestroyed;
+  phase_ = Phase::kClosed;
   ResetPresenterSurface(false);
 }
 
 Window::~Window() {
   BeginDestruction();
   AttachPresenter(nullptr);
-  for (auto* receiver = destruction_receivers_; receiver; receiver = receiver->outer_) {
-    receiver->window_ = nullptr;
-  }
 }
 
 bool Window::Open() {
@@ -69,7 +66,7 @@ bool Window::Open() {
   actual_width_ = actual_height_ = 0;
   has_focus_ = false;
   phase_ = Phase::kOpening;
-  WindowDestructionReceiver receiver(this);
+  const WindowDestructionReceiver receiver(this);
   const bool opened = OpenImpl();
   if (receiver.IsWindowDestroyed()) return opened;
   if (!opened) {
@@ -81,7 +78,7 @@ bool Window::Open() {
 
   const auto tell = [&](void (WindowListener::*operation)(UISetupEvent&)) {
     UISetupEvent event(this, true);
-    DispatchToListeners(operation, event, receiver);
+    DispatchToListeners(operation, event);
     return !receiver.IsWindowDestroyed() && phase_ == Phase::kOpen;
   };
   if (!tell(&WindowListener::OnWindowOpened)) return true;
@@ -92,25 +89,21 @@ bool Window::Open() {
   return true;
 }
 
-void Window::OnBeforeClose(WindowDestructionReceiver& receiver) {
-  if (phase_ == Phase::kOpening) {
-    phase_ = Phase::kClosedListenersTold;
-    return;
-  }
-  if (phase_ != Phase::kOpen) return;
+void Window::OnBeforeClose() {
+  const Phase old_phase = phase_;
+  if (old_phase != Phase::kOpen && old_phase != Phase::kOpening) return;
   phase_ = Phase::kClosing;
-  OnFocusUpdate(false, receiver);
+  if (old_phase == Phase::kOpening) return;  // nobody was told that it opens
+  const WindowDestructionReceiver receiver(this);
+  OnFocusUpdate(false);
   if (receiver.IsWindowDestroyed()) return;
   UIEvent event(this);
-  DispatchToListeners(&WindowListener::OnClosing, event, receiver);
-  if (receiver.IsWindowDestroyed()) return;
-  ResetPresenterSurface(false);
-  if (receiver.IsWindowDestroyed()) return;
-  phase_ = Phase::kClosedListenersTold;
+  DispatchToListeners(&WindowListener::OnClosing, event);
+  if (!receiver.IsWindowDestroyed()) ResetPresenterSurface(false);
 }
 
 void Window::FinishClose() {
-  if (phase_ != Phase::kClosedListenersTold) return;
+  if (phase_ != Phase::kClosing) return;
   phase_ = Phase::kClosedWithDispatchesRunning;
   EndDispatch();
 }
@@ -122,9 +115,9 @@ void Window::EndDispatch() {
 }
 
 template <class Event>
-void Window::DispatchToListeners(void (WindowListener::*operation)(Event&), Event& event,
-                                 WindowDestructionReceiver& receiver) {
+void Window::DispatchToListeners(void (WindowListener::*operation)(Event&), Event& event) {
   if (!IsOpenOrClosing()) return;
+  const WindowDestructionReceiver receiver(this);
   ListenerLoop loop{listener_loops_, 0};
   listener_loops_ = &loop;
   while (loop.next < listeners_.size()) {
@@ -137,9 +130,10 @@ void Window::DispatchToListeners(void (WindowListener::*operation)(Event&), Even
 }
 
 template <class Event>
-void Window::DispatchToInputListeners(void (WindowInputListener::*operation)(Event&), Event& event,
-                                      WindowDestructionReceiver& receiver) {
+void Window::DispatchToInputListeners(void (WindowInputListener::*operation)(Event&),
+                                      Event& event) {
   if (!IsOpenOrClosing()) return;
+  const WindowDestructionReceiver receiver(this);
   InputLoop loop{input_loops_, input_listeners_.end(), std::numeric_limits<uint64_t>::max()};
   input_loops_ = &loop;
   while (loop.position != input_listeners_.begin()) {
@@ -256,7 +250,7 @@ void Window::RequestFocus() {
 
 void Window::AttachPresenter(WindowPresenter* presenter) {
   if (presenter == presenter_) return;
-  WindowDestructionReceiver receiver(this);
+  const WindowDestructionReceiver receiver(this);
   // Forgotten first: the presenter answers by telling the window that it leaves it.
   if (WindowPresenter* old_presenter = std::exchange(presenter_, nullptr)) {
     old_presenter->AttachWindowSurfaceFromUIThread(nullptr, nullptr);
@@ -274,7 +268,7 @@ void Window::AttachPresenter(WindowPresenter* presenter) {
 
 void Window::ResetPresenterSurface(bool create) {
   if (!presenter_) return;
-  WindowDestructionReceiver receiver(this);
+  const WindowDestructionReceiver receiver(this);
   if (presenter_surface_) {
     presenter_->AttachWindowSurfaceFromUIThread(this, nullptr);
     if (receiver.IsWindowDestroyed()) return;
@@ -287,26 +281,26 @@ void Window::ResetPresenterSurface(bool create) {
   presenter_->AttachWindowSurfaceFromUIThread(this, presenter_surface_.get());
 }
 
-bool Window::OnActualSizeUpdate(uint32_t width, uint32_t height,
-                                WindowDestructionReceiver& receiver) {
+bool Window::OnActualSizeUpdate(uint32_t width, uint32_t height) {
   if (width == actual_width_ && height == actual_height_) return false;
   actual_width_ = width;
   actual_height_ = height;
   if (presenter_surface_) {
+    const WindowDestructionReceiver receiver(this);
     presenter_->HandleSurfaceResizeFromUIThread();
     if (receiver.IsWindowDestroyed()) return true;
   }
   UISetupEvent event(this);
-  DispatchToListeners(&WindowListener::OnResized, event, receiver);
+  DispatchToListeners(&WindowListener::OnResized, event);
   return true;
 }
 
-void Window::OnFocusUpdate(bool focused, WindowDestructionReceiver& receiver) {
+void Window::OnFocusUpdate(bool focused) {
   if (focused == has_focus_) return;
   has_focus_ = focused;
   UISetupEvent event(this);
   DispatchToListeners(focused ? &WindowListener::OnFocusGained : &WindowListener::OnFocusLost,
-                      event, receiver);
+                      event);
 }
 
 void Window::OnMonitorChanged(MonitorUpdateEvent& event) {
@@ -317,58 +311,58 @@ void Window::OnMonitorChanged(MonitorUpdateEvent& event) {
 
 void Window::OnPaintRequest(bool force) {
   if (painting_ || !presenter_surface_) return;
-  WindowDestructionReceiver receiver(this);
+  const WindowDestructionReceiver receiver(this);
   painting_ = true;
   presenter_->PaintOnUIThread(force);
   if (!receiver.IsWindowDestroyed()) painting_ = false;
 }
 
-void Window::OnDpiChanged(UISetupEvent& event, WindowDestructionReceiver& receiver) {
-  DispatchToListeners(&WindowListener::OnDpiChanged, event, receiver);
+void Window::OnDpiChanged(UISetupEvent& event) {
+  DispatchToListeners(&WindowListener::OnDpiChanged, event);
 }
 
-void Window::OnFileDrop(FileDropEvent& event, WindowDestructionReceiver& receiver) {
-  DispatchToListeners(&WindowListener::OnFileDropped, event, receiver);
+void Window::OnFileDrop(FileDropEvent& event) {
+  DispatchToListeners(&WindowListener::OnFileDropped, event);
 }
 
-void Window::OnKeyDown(KeyEvent& event, WindowDestructionReceiver& receiver) {
-  DispatchToInputListeners(&WindowInputListener::OnKeyDown, event, receiver);
+void Window::OnKeyDown(KeyEvent& event) {
+  DispatchToInputListeners(&WindowInputListener::OnKeyDown, event);
 }
 
-void Window::OnKeyUp(KeyEvent& event, WindowDestructionReceiver& receiver) {
-  DispatchToInputListeners(&WindowInputListener::OnKeyUp, event, receiver);
+void Window::OnKeyUp(KeyEvent& event) {
+  DispatchToInputListeners(&WindowInputListener::OnKeyUp, event);
 }
 
-void Window::OnKeyChar(KeyEvent& event, WindowDestructionReceiver& receiver) {
-  DispatchToInputListeners(&WindowInputListener::OnKeyChar, event, receiver);
+void Window::OnKeyChar(KeyEvent& event) {
+  DispatchToInputListeners(&WindowInputListener::OnKeyChar, event);
 }
 
-void Window::OnMouseDown(MouseEvent& event, WindowDestructionReceiver& receiver) {
-  DispatchToInputListeners(&WindowInputListener::OnMouseDown, event, receiver);
+void Window::OnMouseDown(MouseEvent& event) {
+  DispatchToInputListeners(&WindowInputListener::OnMouseDown, event);
 }
 
-void Window::OnMouseMove(MouseEvent& event, WindowDestructionReceiver& receiver) {
-  DispatchToInputListeners(&WindowInputListener::OnMouseMove, event, receiver);
+void Window::OnMouseMove(MouseEvent& event) {
+  DispatchToInputListeners(&WindowInputListener::OnMouseMove, event);
 }
 
-void Window::OnMouseUp(MouseEvent& event, WindowDestructionReceiver& receiver) {
-  DispatchToInputListeners(&WindowInputListener::OnMouseUp, event, receiver);
+void Window::OnMouseUp(MouseEvent& event) {
+  DispatchToInputListeners(&WindowInputListener::OnMouseUp, event);
 }
 
-void Window::OnMouseWheel(MouseEvent& event, WindowDestructionReceiver& receiver) {
-  DispatchToInputListeners(&WindowInputListener::OnMouseWheel, event, receiver);
+void Window::OnMouseWheel(MouseEvent& event) {
+  DispatchToInputListeners(&WindowInputListener::OnMouseWheel, event);
 }
 
-void Window::OnMouseLeave(MouseEvent& event, WindowDestructionReceiver& receiver) {
-  DispatchToInputListeners(&WindowInputListener::OnMouseLeave, event, receiver);
+void Window::OnMouseLeave(MouseEvent& event) {
+  DispatchToInputListeners(&WindowInputListener::OnMouseLeave, event);
 }
 
-void Window::OnRawMouseMove(RawMouseEvent& event, WindowDestructionReceiver& receiver) {
-  DispatchToInputListeners(&WindowInputListener::OnRawMouseMove, event, receiver);
+void Window::OnRawMouseMove(RawMouseEvent& event) {
+  DispatchToInputListeners(&WindowInputListener::OnRawMouseMove, event);
 }
 
-void Window::OnTouchEvent(TouchEvent& event, WindowDestructionReceiver& receiver) {
-  DispatchToInputListeners(&WindowInputListener::OnTouchEvent, event, receiver);
+void Window::OnTouchEvent(TouchEvent& event) {
+  DispatchToInputListeners(&WindowInputListener::OnTouchEvent, event);
 }
 
 }  // namespace zub::ui

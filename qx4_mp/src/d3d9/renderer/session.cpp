@@ -5,7 +5,6 @@
 
 #include "d3d9/guest_memory.h"
 #include "d3d9/renderer/flags.h"
-#include "d3d9/timing.h"
 #include "overlay/overlay.h"
 #include "shaders/shader_cache.h"
 #include "zub/core/log.h"
@@ -126,14 +125,15 @@ void Renderer::Session::RecordDraw(uint32_t device_address, const DrawRange& ran
   const GuestDevice* const device = BeginDraw(device_address);
   if (!device) return;
   MakeRoom();
-  profiler_.BeginRecordedDraw(range);
+  profiler_.Begin(FrameProfiler::kRecording);
+  profiler_.CountRecordedDraw(range);
   const uint32_t index = recording_.snapshots.size();
   DrawStateSnapshot& draw = recording_.snapshots.emplace_back(*device, range);
   draw.draw_key = DrawKeyOf(draw);
   ResolveShaders(device_address, *device, draw);
-  profiler_.EndCapture();
+  profiler_.Begin(FrameProfiler::kOther);
   DispatchRecord(DrawCommand{index});
-  profiler_.EndRecordedDraw();
+  profiler_.Begin(FrameProfiler::kGuestWork);
 }
 
 void Renderer::Session::Record(const CommandRecord& record) {
@@ -148,8 +148,12 @@ void Renderer::Session::RecordTarget(const RenderTargetCommand& command) {
 }
 
 void Renderer::Session::RecordResolve(ResolveCommand command) {
-  command.writeback = command.dest_texture && ResourceTracker::Get().WantResolveWriteback(
-                                                  DecodeTextureFetch(command.destination));
+  if (command.dest_texture) {
+    ResourceTracker& tracker = ResourceTracker::Get();
+    const TextureFetchDesc destination = DecodeTextureFetch(command.destination);
+    command.writes_before = tracker.WatchResolve(destination);
+    command.writeback = tracker.WantResolveWriteback(destination);
+  }
   Record(command);
   // The guest is about to read the pixels.
   if (command.writeback) WaitForWorker();
@@ -175,8 +179,9 @@ void Renderer::Session::DispatchRecord(const CommandRecord& record) {
 
 void Renderer::Session::WaitForWorker() {
   if (!async_this_frame_) return;
-  const ScopedNsTimer timer(profiler_.enabled(), profiler_.frame.blocked_ns);
+  const FrameProfiler::Work interrupted = profiler_.Begin(FrameProfiler::kWaiting);
   worker_.WaitUntilIdle();
+  profiler_.Begin(interrupted);
 }
 
 // Draws that are not recorded
@@ -208,13 +213,11 @@ void Renderer::Session::DrawUserVertices(uint32_t device, const DrawRange& range
 void Renderer::Session::Present() {
   WaitForWorker();
   executor_.EndFrame();
-  profiler_.EndFrame(recording_);
+  profiler_.Begin(FrameProfiler::kOther);
   if (Overlay::Get().Draw(executor_.picker())) executor_.InvalidateStateCache();
-  {
-    const ScopedNsTimer timer(profiler_.enabled(), profiler_.executed.present_ns);
-    device_->PresentEx(nullptr, nullptr, nullptr, nullptr, 0);
-  }
-  profiler_.CountFrame(async_this_frame_, worker_.TakeIdleNs());
+  profiler_.Begin(FrameProfiler::kPresenting);
+  device_->PresentEx(nullptr, nullptr, nullptr, nullptr, 0);
+  profiler_.EndFrame(recording_, async_this_frame_, worker_.TakeIdleNs());
   ResetFrame();
 
   if (++frames_presented_ % kFramesPerSummary != 0) return;

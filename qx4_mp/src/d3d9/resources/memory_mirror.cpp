@@ -37,6 +37,7 @@ PageRange GuestRange::pages() const {
 }
 
 bool GuestWrites::HasWriteSince(uint64_t count, GuestRange range) const {
+  if (!MayTouch(range)) return false;
   const size_t known = std::clamp<int64_t>(count - count_before, 0, list.size());
   return std::ranges::any_of(std::span(list).subspan(known),
                              [&](const PendingWrite& write) { return write.Overlaps(range); });
@@ -72,12 +73,11 @@ std::span<const uint8_t> MemoryMirror::LiveRead(uint32_t address, uint64_t lengt
   return {bytes, length};
 }
 
-// A page that was written in this frame counts as armed, and is not watched. What the host refuses
-// to watch is reported before the count is taken: that is no write.
-uint64_t MemoryMirror::WatchFromNowOn(GuestRange range) {
-  read_.Assign(range.pages(), true);
-  watch_armed_.Assign(range.pages(), false);
-  ArmWriteWatch(range.pages());
+// What the host refuses to watch is reported before the count is taken: that is no write.
+uint64_t MemoryMirror::WatchResolve(GuestRange range) {
+  const PageRange pages = range.pages();
+  resolved_.Assign(pages, true);
+  memory_.WatchPhysicalRange(pages.first * kPageSize, pages.count * kPageSize, true, false);
   std::lock_guard lock(pending_mutex_);
   return drained_count_ + pending_writes_.size();
 }
@@ -112,7 +112,9 @@ std::pair<uint32_t, uint32_t> MemoryMirror::OnPhysicalWrite(void* mirror, uint32
 
 PageRange MemoryMirror::PagesToUnwatch(PageRange written) const {
   const bool spares_read_pages = unwatched_pieces_ + pending_writes_.size() < kMostUnwatchedPieces;
-  const auto is_spared = [&](uint32_t page) { return spares_read_pages && read_[page]; };
+  const auto is_spared = [&](uint32_t page) {
+    return resolved_[page] || (spares_read_pages && read_[page]);
+  };
   uint32_t first = written.first;
   uint32_t end = written.end();
   while (first % kPagesPerBlock && !is_spared(first - 1)) --first;

@@ -5,7 +5,8 @@
 //
 // Each piece of unwatched memory between watched pages takes two of the host's mappings, and a
 // process has few. So a write ends the watches of its whole block, but for the pages that somebody
-// has read; and when there are too many pieces, for these too.
+// has read; and when there are too many pieces, for these too. Only the resolves' destinations,
+// which are few, stay watched in any case: who misses a write to one never learns of it.
 #pragma once
 
 #include <atomic>
@@ -59,9 +60,9 @@ class MemoryMirror {
   // Both watch the range from now on, and are empty when it passes the end of memory.
   std::span<const uint8_t> MirrorRead(uint32_t address, uint64_t length);
   std::span<const uint8_t> LiveRead(uint32_t address, uint64_t length);
-  // For a copy of the range that is made elsewhere, now: tells the next write to it from those that
-  // have been noted already. Returns how many these are.
-  uint64_t WatchFromNowOn(GuestRange range);
+  // For the destination of a resolve, when the guest asks for it: another thread may read
+  // meanwhile. Returns how many writes have been noted before.
+  uint64_t WatchResolve(GuestRange range);
 
   // Once a frame. The result is good until the next call.
   const GuestWrites& DrainWrites();
@@ -89,6 +90,7 @@ class MemoryMirror {
   zub::graphics::PageBitmap mirror_valid_{kPageCount};
   zub::graphics::PageBitmap watch_armed_{kPageCount};
   zub::graphics::PageBitmap read_{kPageCount};  // since they were last written
+  zub::graphics::PageBitmap resolved_{kPageCount};
   std::atomic<uint32_t> unwatched_pieces_ = 0;  // when writes were last drained
   std::vector<uint8_t> page_writes_ = std::vector<uint8_t>(kPageCount);
   uint32_t prefill_next_ = 0;

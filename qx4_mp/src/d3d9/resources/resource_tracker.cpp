@@ -186,10 +186,15 @@ bool ResourceTracker::WantResolveWriteback(const TextureFetchDesc& destination) 
   return resources_ && resources_->writeback.Grant(destination);
 }
 
+uint64_t ResourceTracker::WatchResolve(const TextureFetchDesc& destination) {
+  return resources_ ? resources_->resolves.Watch(destination) : 0;
+}
+
 void ResourceTracker::ResolveColor(const TextureFetchDesc& destination, const ResolveArea& area,
-                                   bool writeback) {
+                                   uint64_t writes_before, bool writeback) {
   if (!resources_) return;
-  IDirect3DTexture9* const texture = resources_->resolves.CopyColor(destination, area);
+  IDirect3DTexture9* const texture =
+      resources_->resolves.CopyColor(destination, area, writes_before);
   if (!texture) return;
   if (writeback) ForgetTexels(resources_->writeback.ResolveWriteback(*texture, destination));
   if (FLAGS(qx4_d3d9_dbg_framediff)) {
@@ -198,8 +203,10 @@ void ResourceTracker::ResolveColor(const TextureFetchDesc& destination, const Re
 }
 
 void ResourceTracker::ResolveDepth(const TextureFetchDesc& destination, const ResolveArea& area,
-                                   IDirect3DTexture9* depth) {
-  if (resources_ && depth) resources_->resolves.CopyDepth(destination, area, *depth);
+                                   uint64_t writes_before, IDirect3DTexture9* depth) {
+  if (resources_ && depth) {
+    resources_->resolves.CopyDepth(destination, area, writes_before, *depth);
+  }
 }
 
 IDirect3DTexture9* ResourceTracker::FindResolvedTexture(uint32_t address) {

@@ -68,9 +68,12 @@ class ResourceTracker {
   IDirect3DTexture9* FindDepthTexture(uint32_t surface);
   // The recording thread's, also while another executes.
   bool WantResolveWriteback(const TextureFetchDesc& destination);
-  void ResolveColor(const TextureFetchDesc& destination, const ResolveArea& area, bool writeback);
+  // `writes_before` of the two that follow: what the guest writes from here on is newer.
+  uint64_t WatchResolve(const TextureFetchDesc& destination);
+  void ResolveColor(const TextureFetchDesc& destination, const ResolveArea& area,
+                    uint64_t writes_before, bool writeback);
   void ResolveDepth(const TextureFetchDesc& destination, const ResolveArea& area,
-                    IDirect3DTexture9* depth);
+                    uint64_t writes_before, IDirect3DTexture9* depth);
   IDirect3DTexture9* FindResolvedTexture(uint32_t address);
 
   // Statistics and diagnostics.

@@ -1,4 +1,5 @@
-// Callbacks at due times on a thread of their own, one at a time.
+// Callbacks at due times on a thread of their own, one at a time. The program itself needs only the
+// clock at present.
 #pragma once
 
 #include <atomic>

@@ -103,7 +103,7 @@ class SavedFolder {
   bool Sync(std::vector<Path>* out_lost) const;
   bool MakeBackup();
   bool DropBackup();
-  bool PutBack() const;
+  bool PutBack();
 
   // The caller holds the lock.
   X_STATUS Change(auto change, bool makes_room = false);

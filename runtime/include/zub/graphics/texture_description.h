@@ -1,4 +1,5 @@
 // A guest texture in one record that can serve as a key: two are the same when their bytes are.
+// Nothing in the program describes textures so at present.
 #pragma once
 
 #include <cstdint>

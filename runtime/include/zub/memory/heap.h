@@ -236,6 +236,7 @@ class PhysicalHeap : public BaseHeap {
 
   Outcome Pin(uint32_t address, uint64_t size, uint32_t allocation_type, uint32_t protect);
   static bool ReportAllocation(const Outcome& granted, const Outcome& pinned);
+  void Abandon(uint32_t address, uint32_t size);
   void WidenToPages(uint32_t* address, uint32_t* size) const;
 
   std::optional<HostPages> HostPagesOf(uint64_t physical_address, uint64_t length) const;

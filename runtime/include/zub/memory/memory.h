@@ -137,7 +137,7 @@ class Memory {
 
   bool MapViews(uint8_t* base);
   void UnmapViews();
-  bool RecoverStaleProtection(uint32_t address, uint8_t* host_address);
+  bool RecoverStaleProtection(GlobalLock lock, uint32_t address, uint8_t* host_address);
   static bool AccessViolationCallback(GlobalLock lock, void* memory, void* host_address,
                                       bool is_write);
 

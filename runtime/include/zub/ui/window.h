@@ -1,9 +1,9 @@
 // The main window: what it is wanted to be, what it is, and who listens to it.
 //
 // The platform's subclass makes the wishes true and reports what happens through the entry points
-// whose names begin with On. Any of the calls out of the window (listeners, presenter, platform)
-// may destroy it; whoever calls out holds a WindowDestructionReceiver and returns at once when it
-// tells so. Everything belongs to the UI thread, except ApplyPaintRequest.
+// whose names begin with On. Whomever the window calls (listeners, presenter, platform) may close
+// it or even destroy it. So whoever goes on with the window after such a call asks a
+// WindowDestructionReceiver first. Everything belongs to the UI thread, except ApplyPaintRequest.
 #pragma once
 
 #include <cstddef>
@@ -45,34 +45,17 @@ class Window {
     kOpening,
     kOpen,
     kClosing,
-    kClosedListenersTold,
-    kClosedWithDispatchesRunning,
-    kBeingDestroyed,
+    kClosedWithDispatchesRunning,  // and does not open before they have ended
   };
 
-  // Lives on the stack of a caller that calls out of the window.
+  // For a caller that calls out of the window and goes on with it afterwards.
   class WindowDestructionReceiver {
    public:
-    explicit WindowDestructionReceiver(Window* window)
-        : window_(window), outer_(window->destruction_receivers_) {
-// GCC does not see that the destructor takes it back unless the window is gone.
-#pragma GCC diagnostic push
-#pragma GCC diagnostic ignored "-Wdangling-pointer"
-      window->destruction_receivers_ = this;
-#pragma GCC diagnostic pop
-    }
-    ~WindowDestructionReceiver() {
-      if (window_) window_->destruction_receivers_ = outer_;
-    }
-    WindowDestructionReceiver(const WindowDestructionReceiver&) = delete;
-
-    bool IsWindowDestroyed() const { return !window_; }
+    explicit WindowDestructionReceiver(const Window* window) : life_(window->life_) {}
+    bool IsWindowDestroyed() const { return life_.expired(); }
 
    private:
-    friend class Window;
-
-    Window* window_;
-    WindowDestructionReceiver* const outer_;
+    const std::weak_ptr<void> life_;
   };
 
   // The program's main window, of the size that the flags ask for, else of the default size in
@@ -161,24 +144,24 @@ class Window {
   bool IsOpenOrClosing() const { return phase_ == Phase::kOpen || phase_ == Phase::kClosing; }
   bool HasPresenterSurface() const { return presenter_surface_ != nullptr; }
 
-  void OnBeforeClose(WindowDestructionReceiver& receiver);
+  void OnBeforeClose();
   void FinishClose();
-  void OnDpiChanged(UISetupEvent& event, WindowDestructionReceiver& receiver);
+  void OnDpiChanged(UISetupEvent& event);
   void OnMonitorChanged(MonitorUpdateEvent& event);
-  bool OnActualSizeUpdate(uint32_t width, uint32_t height, WindowDestructionReceiver& receiver);
-  void OnFocusUpdate(bool focused, WindowDestructionReceiver& receiver);
+  bool OnActualSizeUpdate(uint32_t width, uint32_t height);
+  void OnFocusUpdate(bool focused);
   void OnPaintRequest(bool force);
-  void OnFileDrop(FileDropEvent& event, WindowDestructionReceiver& receiver);
-  void OnKeyDown(KeyEvent& event, WindowDestructionReceiver& receiver);
-  void OnKeyUp(KeyEvent& event, WindowDestructionReceiver& receiver);
-  void OnKeyChar(KeyEvent& event, WindowDestructionReceiver& receiver);
-  void OnMouseDown(MouseEvent& event, WindowDestructionReceiver& receiver);
-  void OnMouseMove(MouseEvent& event, WindowDestructionReceiver& receiver);
-  void OnMouseUp(MouseEvent& event, WindowDestructionReceiver& receiver);
-  void OnMouseWheel(MouseEvent& event, WindowDestructionReceiver& receiver);
-  void OnMouseLeave(MouseEvent& event, WindowDestructionReceiver& receiver);
-  void OnRawMouseMove(RawMouseEvent& event, WindowDestructionReceiver& receiver);
-  void OnTouchEvent(TouchEvent& event, WindowDestructionReceiver& receiver);
+  void OnFileDrop(FileDropEvent& event);
+  void OnKeyDown(KeyEvent& event);
+  void OnKeyUp(KeyEvent& event);
+  void OnKeyChar(KeyEvent& event);
+  void OnMouseDown(MouseEvent& event);
+  void OnMouseMove(MouseEvent& event);
+  void OnMouseUp(MouseEvent& event);
+  void OnMouseWheel(MouseEvent& event);
+  void OnMouseLeave(MouseEvent& event);
+  void OnRawMouseMove(RawMouseEvent& event);
+  void OnTouchEvent(TouchEvent& event);
 
  private:
   // A dispatch in progress, on the stack of the one that runs it.
@@ -195,18 +178,16 @@ class Window {
   };
 
   template <class Event>
-  void DispatchToListeners(void (WindowListener::*operation)(Event&), Event& event,
-                           WindowDestructionReceiver& receiver);
+  void DispatchToListeners(void (WindowListener::*operation)(Event&), Event& event);
   template <class Event>
-  void DispatchToInputListeners(void (WindowInputListener::*operation)(Event&), Event& event,
-                                WindowDestructionReceiver& receiver);
+  void DispatchToInputListeners(void (WindowInputListener::*operation)(Event&), Event& event);
   void EndDispatch();
   void EraseInputListener(InputListeners::iterator entry);
   void ResetPresenterSurface(bool create);
 
   WindowedAppContext* const app_context_;
   Phase phase_ = Phase::kClosed;
-  WindowDestructionReceiver* destruction_receivers_ = nullptr;
+  const std::shared_ptr<void> life_ = std::make_shared<char>();
   std::vector<WindowListener*> listeners_;
   InputListeners input_listeners_;
   ListenerLoop* listener_loops_ = nullptr;

@@ -60,8 +60,8 @@ bool HostCursor::IsNearCenter() const {
 
 void HostCursor::Capture(bool captured) {
   std::unique_lock lock(mutex_);
-  wants_capture_ = captured;
-  if (captured_ != captured) SendWishes(std::move(lock));
+  const bool is_new = std::exchange(wants_capture_, captured) != captured;
+  if (is_new || captured_ != captured) SendWishes(std::move(lock));
 }
 
 bool HostCursor::is_captured() const {

@@ -101,7 +101,7 @@ void MenuNavigation::Steer() {
   if (!item) {
     target_.reset();
     StepByVerticalMotion();
-  } else if (item != target_) {
+  } else if (item != target_ && !click_waits_for_steps_) {
     Select(*item);
   }
 

@@ -128,9 +128,8 @@ X_RESULT SDLInputDriver::SetState(uint32_t user, const X_INPUT_VIBRATION* vibrat
   const auto lock = ProcessQueuedEvents();
   const ControllerSlot* const slot = GetControllerSlot(user);
   if (!slot) return X_ERROR_DEVICE_NOT_CONNECTED;
-  constexpr uint32_t kUntilChanged = 0;
-  const bool rumbles = SDL_RumbleGamepad(slot->gamepad, vibration->left_motor_speed,
-                                         vibration->right_motor_speed, kUntilChanged);
+  const bool rumbles = platform::RumbleGamepad(
+      slot->gamepad, {vibration->left_motor_speed, vibration->right_motor_speed});
   return rumbles ? X_ERROR_SUCCESS : X_ERROR_FUNCTION_FAILED;
 }
 

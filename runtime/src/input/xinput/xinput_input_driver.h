@@ -1,4 +1,9 @@
-// Pads through the XInput library.
+// Pads through the XInput library, in place of the SDL driver: there is one or the other, so that
+// each pad is read once.
+//
+// The library is part of the program (platform/xinput.h) and ends at SDL's pads as well. But where
+// the SDL driver collects the events that the UI thread pumps, it looks at the devices with every
+// call, and needs no window. What the guest expects beyond a library's answers is added here.
 #pragma once
 
 #include <array>

@@ -91,7 +91,7 @@ std::optional<std::vector<uint8_t>> OwnQosData(uint64_t session_id) {
   return own != listen_data.end() ? std::optional(own->second) : std::nullopt;
 }
 
-// Strangers' data must not fill the title's memory, of however many hosts it asks.
+// Strangers' data must not fill the title's memory.
 std::vector<uint8_t> QosDataOf(uint64_t session_id) {
   constexpr size_t kMostForeignData = 1 << 20;
   if (auto own = OwnQosData(session_id)) return *own;

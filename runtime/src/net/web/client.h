@@ -44,6 +44,7 @@ struct TitleNotes {
   std::set<uint64_t> created_sessions;
   // Of these sessions the properties have changed, by what the text says.
   std::map<uint64_t, const char*> changed_sessions;
+  bool are_waiting = false;  // for the worker to take them
 };
 
 struct XLiveWebClientState {

@@ -33,12 +33,11 @@ bool SetCountRecord(UserData& metadata, uint32_t id, uint32_t count) {
 // What a guest thread has noted is posted by the worker: no frame waits for the service.
 void PostChanges(KernelState* kernel_state) {
   TitleNotes& notes = State().notes;
-  {
-    const std::lock_guard lock(notes.mutex);
-    if (notes.changed_sessions.empty()) return;
-  }
-  XLiveWebClient::Get().RunInBackground([kernel_state, &notes] {
+  const std::lock_guard lock(notes.mutex);
+  if (notes.changed_sessions.empty() || notes.are_waiting) return;
+  notes.are_waiting = XLiveWebClient::Get().RunInBackground([kernel_state, &notes] {
     std::unique_lock lock(notes.mutex);
+    notes.are_waiting = false;
     const auto changed = std::exchange(notes.changed_sessions, {});
     lock.unlock();
     const Caller caller(kernel_state);

@@ -1,5 +1,5 @@
 // The kernel's part of a snapshot: the handle table, the guest threads that have not started, and
-// every other object that knows how to save itself.
+// every other object that knows how to save itself. Nothing takes or loads one at present.
 
 #include "zub/core/log.h"
 #include "zub/system/kernel_state.h"

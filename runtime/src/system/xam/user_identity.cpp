@@ -2,12 +2,13 @@
 
 #include <fmt/format.h>
 
+#include <cstdio>
 #include <cstdlib>
+#include <memory>
 #include <optional>
 #include <random>
 #include <string>
 
-#include "package_place.h"
 #include "zub/core/host_files.h"
 #include "zub/core/log.h"
 #include "zub/core/text.h"
@@ -29,18 +30,22 @@ std::optional<uint64_t> ReadXuid(const fs::path& file) {
   return xuid;
 }
 
-uint64_t DrawXuid(const fs::path& file) {
+uint64_t DrawXuid() {
   std::random_device device;
-  const uint64_t xuid =
-      kLocalPlayer | std::uniform_int_distribution<uint64_t>(1, kPlayerBits)(device);
+  return kLocalPlayer | std::uniform_int_distribution<uint64_t>(1, kPlayerBits)(device);
+}
+
+// Of copies that start at once, the first draws for all. Nothing when the file cannot be written.
+std::optional<uint64_t> KeepNewXuid(const fs::path& file) {
   std::error_code error;
   fs::create_directories(file.parent_path(), error);
-  if (!filesystem::ReplaceFile(file, IdText(xuid))) {
-    ZUB_ERROR(Sys,
-              "The player's id could not be kept in {}: the next start has another, and no saves",
-              filesystem::PathToUtf8(file));
-  }
-  return xuid;
+  const std::unique_ptr<FILE, int (*)(FILE*)> stream(filesystem::OpenStdioFile(file, "ab"),
+                                                     std::fclose);
+  if (!stream) return std::nullopt;
+  const filesystem::StdioFileLock lock(stream.get());
+  if (const auto kept = ReadXuid(file)) return kept;
+  const uint64_t xuid = DrawXuid();
+  return filesystem::ReplaceFile(file, IdText(xuid)) ? std::optional(xuid) : std::nullopt;
 }
 
 // From the 64-bit FNV-1a hash of the bytes.
@@ -50,20 +55,6 @@ uint64_t FormerXuid(std::string_view gamertag, std::string_view machine_name) {
     hash = (hash ^ byte) * 0x100000001B3;
   }
   return kLocalPlayer | (hash & kPlayerBits);
-}
-
-// A header may name the owner of its package, or leave it to the folder.
-void LeaveOwnerToFolder(const fs::path& saves, uint64_t owner) {
-  std::error_code error;
-  for (fs::recursive_directory_iterator entry(saves, error), end; !error && entry != end;
-       entry.increment(error)) {
-    if (entry->path().extension() != ".header") continue;
-    std::optional<XCONTENT_RECORD> record = ReadRecordFile(entry->path());
-    if (!record || record->xuid != owner) continue;
-    record->xuid = 0;
-    filesystem::ReplaceFile(entry->path(),
-                            {reinterpret_cast<const char*>(&*record), sizeof(*record)});
-  }
 }
 
 void TakeOverSaves(const fs::path& content_root, std::string_view gamertag, uint64_t xuid) {
@@ -76,7 +67,6 @@ void TakeOverSaves(const fs::path& content_root, std::string_view gamertag, uint
     const uint64_t former = FormerXuid(gamertag, machine_name ? machine_name : "");
     const fs::path saves = content_root / IdText(former);
     if (!fs::exists(saves, error)) continue;
-    LeaveOwnerToFolder(saves, former);
     fs::rename(saves, own, error);
     if (!error) ZUB_INFO(Sys, "The saves of {:016X} belong to {:016X} now", former, xuid);
   }
@@ -86,10 +76,16 @@ void TakeOverSaves(const fs::path& content_root, std::string_view gamertag, uint
 
 uint64_t KeptXuid(const fs::path& content_root, std::string_view gamertag) {
   const fs::path file = content_root / "xuid";
-  const std::optional<uint64_t> kept = ReadXuid(file);
-  const uint64_t xuid = kept ? *kept : DrawXuid(file);
-  TakeOverSaves(content_root, gamertag, xuid);
-  return xuid;
+  std::optional<uint64_t> xuid = ReadXuid(file);
+  if (!xuid) xuid = KeepNewXuid(file);
+  if (!xuid) {
+    ZUB_ERROR(Sys,
+              "The player's id could not be kept in {}: the next start has another, and no saves",
+              filesystem::PathToUtf8(file));
+    return DrawXuid();
+  }
+  TakeOverSaves(content_root, gamertag, *xuid);
+  return *xuid;
 }
 
 }  // namespace zub::system::xam

@@ -29,7 +29,9 @@ void FrameProfiler::Enable(bool enabled) {
   ResourceTracker::Get().TakeProfile();
   stability.TakeTallies();
   BeginPeriod();
-  frame_end_ns_ = lap_start_ns_ = NowNs();
+  frame_ = {};
+  work_ = kGuestWork;
+  work_start_ns_ = NowNs();
 }
 
 void FrameProfiler::BeginPeriod() {
@@ -38,50 +40,55 @@ void FrameProfiler::BeginPeriod() {
   period_ = {};
 }
 
-uint64_t FrameProfiler::Lap() {
+FrameProfiler::Work FrameProfiler::Switch(Work next) {
   const uint64_t now = NowNs();
-  return now - std::exchange(lap_start_ns_, now);
+  const uint64_t ns = now - std::exchange(work_start_ns_, now);
+  const Work last = std::exchange(work_, next);
+  frame_.work_ns[last] += ns;
+  frame_.whole_ns += ns;
+  if (last != kGuestWork) return last;
+  if (next != kRecording) {
+    period_.after_draws_ns += ns;
+  } else {
+    (std::exchange(frame_.has_draws, true) ? period_.between_draws_ns : period_.before_draws_ns) +=
+        ns;
+  }
+  return last;
 }
 
-void FrameProfiler::CountDraw(const DrawRange& range) {
-  (frame_has_draws_ ? recorded.between_draws_ns : recorded.before_draws_ns) += Lap();
-  frame_has_draws_ = true;
-  recorded.contiguous_draws += range.start == last_range_.start + last_range_.count &&
-                               range.primitive_type == last_range_.primitive_type;
+void FrameProfiler::CountRecordedDraw(const DrawRange& range) {
+  if (!enabled_) return;
+  period_.contiguous_draws += range.start == last_range_.start + last_range_.count &&
+                              range.primitive_type == last_range_.primitive_type;
   last_range_ = range;
-  frame.constant_deltas += dirty_masks_[kVertexStage] || dirty_masks_[kPixelStage];
+  frame_.constant_deltas += dirty_masks_[kVertexStage] || dirty_masks_[kPixelStage];
   for (size_t i = 0; i < kDirtyMaskCount; ++i) {
-    recorded.clear_masks[i] += dirty_masks_[i] == 0u;
-    recorded.unchanged_masks[i] += dirty_masks_[i] == last_dirty_masks_[i];
+    period_.clear_masks[i] += dirty_masks_[i] == 0u;
+    period_.unchanged_masks[i] += dirty_masks_[i] == last_dirty_masks_[i];
   }
   last_dirty_masks_ = dirty_masks_;
 }
 
-void FrameProfiler::EndFrame(const DrawRecording& recording) {
+void FrameProfiler::EndFrame(const DrawRecording& recording, bool used_worker,
+                             uint64_t worker_idle_ns) {
   if (!enabled_) return;
-  recorded.after_draws_ns += Lap();
-  frame.whole_ns = lap_start_ns_ - std::exchange(frame_end_ns_, lap_start_ns_);
+  Begin(kOther);
   stability.EndFrame();
   if (FLAGS(qx4_d3d9_record) && recording.draw_count()) {
     ZUB_INFO(Gpu, "qx4_d3d9: PROF/record {} draws, {} constant deltas, {:.2f} MB, {:.2f} ms",
-             recording.draw_count(), frame.constant_deltas, recording.used_bytes() / kMebibyte,
-             Ms(frame.recording_ns));
+             recording.draw_count(), frame_.constant_deltas, recording.used_bytes() / kMebibyte,
+             Ms(frame_.work_ns[kRecording]));
   }
-}
-
-void FrameProfiler::CountFrame(bool used_worker, uint64_t worker_idle_ns) {
-  if (!enabled_) return;
-  period_.whole_ns += frame.whole_ns;
-  period_.blocked_ns += frame.blocked_ns;
+  for (size_t work = 0; work < kWorkCount; ++work) period_.work_ns[work] += frame_.work_ns[work];
+  period_.whole_ns += frame_.whole_ns;
   period_.worker_idle_ns += worker_idle_ns;
-  if (frame.whole_ns > period_.worst_frame.whole_ns) period_.worst_frame = frame;
-  frame = {};
-  frame_has_draws_ = false;
+  if (frame_.whole_ns > period_.worst_frame.whole_ns) period_.worst_frame = frame_;
+  frame_ = {};
   if (++period_.frames == kFramesPerPeriod) {
     Report(used_worker);
     BeginPeriod();
   }
-  Lap();
+  Begin(kGuestWork);
 }
 
 // Reporting
@@ -133,15 +140,15 @@ void FrameProfiler::ReportShaders() const {
   ZUB_INFO(Gpu, "qx4_d3d9: PROF/const skipped vs={:.0f}% ps={:.0f}% of {:.0f} draws/frame",
            share(recorded.skipped_constants[kVertexStage]),
            share(recorded.skipped_constants[kPixelStage]), PerFrame(executed.draws));
-  const auto& clear = recorded.clear_masks;
-  const auto& same = recorded.unchanged_masks;
+  const auto& clear = period_.clear_masks;
+  const auto& same = period_.unchanged_masks;
   ZUB_INFO(Gpu,
            "qx4_d3d9: PROF/dirty clear%: m0={:.0f} m1={:.0f} m2={:.0f} m3={:.0f} m4={:.0f} | "
            "unchanged%: m0={:.0f} m1={:.0f} m2={:.0f} m3={:.0f} m4={:.0f} | contiguous draws "
            "{:.0f}%",
            share(clear[0]), share(clear[1]), share(clear[2]), share(clear[3]), share(clear[4]),
            share(same[0]), share(same[1]), share(same[2]), share(same[3]), share(same[4]),
-           share(recorded.contiguous_draws));
+           share(period_.contiguous_draws));
   ZUB_INFO(Gpu, "qx4_d3d9: PROF/shd outer hash={:.2f} lookup={:.2f} bind+upload={:.2f} ms/frame",
            MsPerFrame(recorded.hash_ns), MsPerFrame(recorded.lookup_ns),
            MsPerFrame(executed.shader_binding_ns));
@@ -180,16 +187,16 @@ void FrameProfiler::ReportThreads(bool used_worker) const {
     ZUB_INFO(Gpu,
              "qx4_d3d9: PROF/defer guest work: pre-draw={:.2f} between-draws={:.2f} "
              "post-draw={:.2f} ms/frame",
-             MsPerFrame(recorded.before_draws_ns), MsPerFrame(recorded.between_draws_ns),
-             MsPerFrame(recorded.after_draws_ns));
+             MsPerFrame(period_.before_draws_ns), MsPerFrame(period_.between_draws_ns),
+             MsPerFrame(period_.after_draws_ns));
     return;
   }
-  const FrameTimes& worst = period_.worst_frame;
+  const Frame& worst = period_.worst_frame;
   ZUB_INFO(Gpu,
            "qx4_d3d9: PROF/hitch worst frame {:.1f} ms ({:.1f} ms of it blocked on the worker, "
            "{:.1f} ms recording)",
-           Ms(worst.whole_ns), Ms(worst.blocked_ns), Ms(worst.recording_ns));
-  const uint64_t waited = period_.blocked_ns;
+           Ms(worst.whole_ns), Ms(worst.work_ns[kWaiting]), Ms(worst.work_ns[kRecording]));
+  const uint64_t waited = period_.work_ns[kWaiting];
   const uint64_t starved = period_.worker_idle_ns;
   const char* limit = "both roughly equally";
   if (waited > 2 * starved) limit = "TRANSLATION (worker)";
@@ -218,15 +225,16 @@ void FrameProfiler::ReportPhases() const {
   const Executed& e = executed;
   ZUB_INFO(Gpu, "qx4_d3d9: PROF/bind skipped {:.1f}% of {:.0f} texture binds/frame",
            Percent(e.texture_binds.skipped, e.texture_binds.all), PerFrame(e.texture_binds.all));
+  const uint64_t present_ns = period_.work_ns[kPresenting];
   const uint64_t phases_ns = e.viewport_ns + e.shaders_ns + e.indices_ns + e.streams_ns +
-                             e.textures_ns + e.states_ns + e.draw_ns + e.present_ns;
+                             e.textures_ns + e.states_ns + e.draw_ns + present_ns;
   ZUB_INFO(Gpu,
            "qx4_d3d9: PROF/frame draws={} | viewport={:.2f} shaders={:.2f} indices={:.2f} "
            "streams={:.2f} textures={:.2f} states={:.2f} draw={:.2f} present={:.2f} ms "
            "samp/draw={:.1f} | FRAME={:.2f} outside={:.2f}",
            e.draws / period_.frames, MsPerFrame(e.viewport_ns), MsPerFrame(e.shaders_ns),
            MsPerFrame(e.indices_ns), MsPerFrame(e.streams_ns), MsPerFrame(e.textures_ns),
-           MsPerFrame(e.states_ns), MsPerFrame(e.draw_ns), MsPerFrame(e.present_ns),
+           MsPerFrame(e.states_ns), MsPerFrame(e.draw_ns), MsPerFrame(present_ns),
            Ratio(e.samplers, e.draws), MsPerFrame(period_.whole_ns),
            MsPerFrame(period_.whole_ns) - MsPerFrame(phases_ns));
 }

@@ -1,6 +1,8 @@
 // Where the renderer's time goes: the PROF lines of the log, every 60 frames.
 //
-// Counters are plain numbers, each group written by one thread and read while the worker is idle.
+// The recording thread says what it begins to do, and has all of its time counted. What the steps
+// of recording and of executing cost is added up by those who take them, in one group of totals for
+// each thread; these are read while the worker is idle.
 #pragma once
 
 #include <array>
@@ -13,7 +15,8 @@ namespace qx4::d3d9 {
 
 class FrameProfiler {
  public:
-  static constexpr size_t kDirtyMaskCount = std::tuple_size_v<decltype(GuestDevice::dirty_masks)>;
+  // `kOther`: what the renderer does at once, and would leave to its worker.
+  enum Work : uint8_t { kGuestWork, kRecording, kWaiting, kPresenting, kOther, kWorkCount };
 
   struct Binds {
     void Count(bool was_skipped) {
@@ -23,68 +26,62 @@ class FrameProfiler {
 
     uint64_t all, skipped;
   };
-  // By the recording thread.
+  // By the shader resolver.
   struct Recorded {
     PerStage<uint64_t> skipped_constants;
     uint64_t gathers, gathered_constants, literals_ns, gather_ns;
     uint64_t memo_lookups, memo_hits, hash_ns, lookup_ns;
-    std::array<uint64_t, kDirtyMaskCount> clear_masks, unchanged_masks;
-    uint64_t contiguous_draws;
-    uint64_t before_draws_ns, between_draws_ns, after_draws_ns;  // the guest's own work
   };
-  // By the executing one.
+  // By the command executor and its parts.
   struct Executed {
     uint64_t draws;
     uint64_t viewport_ns, shaders_ns, indices_ns, streams_ns, textures_ns, states_ns, draw_ns;
-    uint64_t present_ns;
     uint64_t shader_binding_ns, layout_ns, vertex_buffers_ns;
     uint64_t constants_ns, defs_ns, defs;
     Binds declarations, streams, texture_binds;
     uint64_t samplers;
     uint64_t isolated_draws;
   };
-  struct FrameTimes {
-    uint64_t whole_ns, blocked_ns, recording_ns;
-    uint64_t constant_deltas;  // draws before which the guest has changed constants
-  };
 
   // Between frames. Also for the tracker.
   void Enable(bool enabled);
   bool enabled() const { return enabled_; }
 
-  // An indexed draw's way through the recording thread, in this order.
+  // The time since the last call goes to the work that ends, which is returned.
+  Work Begin(Work work) { return enabled_ ? Switch(work) : work_; }
+  // Before the guest's library forgets them. They count for the next recorded draw.
   void NoteDirtyMasks(const GuestDevice& device) {
     if (enabled_) dirty_masks_ = device.dirty_masks;
   }
-  void BeginRecordedDraw(const DrawRange& range) {
-    if (enabled_) CountDraw(range);
-  }
-  void EndCapture() {
-    if (enabled_) frame.recording_ns += Lap();
-  }
-  void EndRecordedDraw() {
-    if (enabled_) Lap();
-  }
-
-  // Before the frame is presented, and after.
-  void EndFrame(const DrawRecording& recording);
-  void CountFrame(bool used_worker, uint64_t worker_idle_ns);
+  void CountRecordedDraw(const DrawRange& range);
+  // After it was presented.
+  void EndFrame(const DrawRecording& recording, bool used_worker, uint64_t worker_idle_ns);
 
   Recorded recorded{};
   Executed executed{};
-  FrameTimes frame{};
   InputStability stability;
 
  private:
+  static constexpr size_t kDirtyMaskCount = std::tuple_size_v<decltype(GuestDevice::dirty_masks)>;
+  using WorkTimes = std::array<uint64_t, kWorkCount>;
+
+  struct Frame {
+    WorkTimes work_ns;
+    uint64_t whole_ns;
+    bool has_draws;
+    uint64_t constant_deltas;  // draws before which the guest has changed constants
+  };
   struct Period {
     uint32_t frames;
-    uint64_t whole_ns, blocked_ns, worker_idle_ns;
-    FrameTimes worst_frame;
+    WorkTimes work_ns;
+    uint64_t whole_ns, worker_idle_ns;
+    uint64_t before_draws_ns, between_draws_ns, after_draws_ns;  // of the guest's work
+    std::array<uint64_t, kDirtyMaskCount> clear_masks, unchanged_masks;
+    uint64_t contiguous_draws;
+    Frame worst_frame;
   };
 
-  // The recording thread's time since the last call.
-  uint64_t Lap();
-  void CountDraw(const DrawRange& range);
+  Work Switch(Work next);
   void BeginPeriod();
 
   double PerFrame(uint64_t total) const { return static_cast<double>(total) / period_.frames; }
@@ -98,10 +95,10 @@ class FrameProfiler {
   void ReportPhases() const;
 
   bool enabled_ = false;
+  Work work_ = kGuestWork;
+  uint64_t work_start_ns_ = 0;
+  Frame frame_{};
   Period period_{};
-  uint64_t frame_end_ns_ = 0;
-  uint64_t lap_start_ns_ = 0;
-  bool frame_has_draws_ = false;
   DrawRange last_range_{};
   std::array<be_u64, kDirtyMaskCount> dirty_masks_{}, last_dirty_masks_{};
 };

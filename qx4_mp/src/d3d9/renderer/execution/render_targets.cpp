@@ -93,11 +93,11 @@ void RenderTargets::ResolveCopy(const ResolveCommand& command) {
 
   if (IsDepthFormat(destination.format)) {
     if (IDirect3DTexture9* const depth = tracker_.FindDepthTexture(depth_surface_)) {
-      tracker_.ResolveDepth(destination, command.area, depth);
+      tracker_.ResolveDepth(destination, command.area, command.writes_before, depth);
     }
     return;
   }
-  tracker_.ResolveColor(destination, command.area, command.writeback);
+  tracker_.ResolveColor(destination, command.area, command.writes_before, command.writeback);
   // The window need not have the size of the guest's display.
   const Extent size = {destination.width, destination.height};
   if (size == output_size_ || size == guest_display_size_) {

@@ -40,6 +40,7 @@ struct ResolveCommand {
   TextureFetchWords destination{};
   ResolveArea area;
   ClearValues values;
+  uint64_t writes_before = 0;  // see ResourceTracker::WatchResolve
   bool writeback = false;
 };
 

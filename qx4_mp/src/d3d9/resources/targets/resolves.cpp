@@ -42,14 +42,22 @@ bool HaveSameTexels(xenos::TextureFormat format, xenos::TextureFormat other) {
   return format == other || GetHostTextureFormat(format) == GetHostTextureFormat(other);
 }
 
+GuestRange MemoryOf(const TextureFetchDesc& destination) {
+  return {destination.base_address & kPhysicalAddressMask, MeasureBaseLevel(destination).size()};
+}
+
 }  // namespace
 
-IDirect3DTexture9* Resolves::CopyColor(const TextureFetchDesc& destination,
-                                       const ResolveArea& area) {
+uint64_t Resolves::Watch(const TextureFetchDesc& destination) {
+  return mirror_.WatchResolve(MemoryOf(destination));
+}
+
+IDirect3DTexture9* Resolves::CopyColor(const TextureFetchDesc& destination, const ResolveArea& area,
+                                       uint64_t writes_before) {
   if (!HasPixels(destination)) return nullptr;
   ReportTrackedResolve(destination);
   ResolveEntry& entry = FindOrAddResolveEntry(destination.base_address);
-  Renew(entry, destination, D3DFMT_A8R8G8B8);
+  Renew(entry, destination, writes_before, D3DFMT_A8R8G8B8);
   if (!entry.texture) {
     ZUB_ERROR(Gpu, "qx4_d3d9: resolve target CreateTexture({}x{}) failed", destination.width,
               destination.height);
@@ -70,7 +78,7 @@ IDirect3DTexture9* Resolves::CopyColor(const TextureFetchDesc& destination,
 }
 
 void Resolves::CopyDepth(const TextureFetchDesc& destination, const ResolveArea& area,
-                         IDirect3DTexture9& depth) {
+                         uint64_t writes_before, IDirect3DTexture9& depth) {
   D3DSURFACE_DESC source;
   if (!HasPixels(destination) || FAILED(depth.GetLevelDesc(0, &source)) ||
       !depth_blit_.EnsureDepthBlit()) {
@@ -78,7 +86,7 @@ void Resolves::CopyDepth(const TextureFetchDesc& destination, const ResolveArea&
   }
   ReportTrackedResolve(destination);
   ResolveEntry& entry = FindOrAddResolveEntry(destination.base_address);
-  const bool is_new = Renew(entry, destination, D3DFMT_R32F);
+  const bool is_new = Renew(entry, destination, writes_before, D3DFMT_R32F);
   if (!entry.texture) {
     ZUB_ERROR(Gpu, "qx4_d3d9: depth resolve target R32F {}x{} failed", destination.width,
               destination.height);
@@ -129,7 +137,8 @@ ResolveEntry& Resolves::FindOrAddResolveEntry(uint32_t address) {
   return entries_.FindOrInsert(address & kPhysicalAddressMask);
 }
 
-bool Resolves::Renew(ResolveEntry& entry, const TextureFetchDesc& destination, D3DFORMAT format) {
+bool Resolves::Renew(ResolveEntry& entry, const TextureFetchDesc& destination,
+                     uint64_t writes_before, D3DFORMAT format) {
   const bool fits = entry.texture && entry.width == destination.width &&
                     entry.height == destination.height && entry.format == format;
   if (!fits) {
@@ -138,18 +147,15 @@ bool Resolves::Renew(ResolveEntry& entry, const TextureFetchDesc& destination, D
                           D3DPOOL_DEFAULT, entry.texture.ReleaseAndGetAddressOf(), nullptr);
   }
   entry.guest_format = destination.format;
-  entry.memory = {destination.base_address & kPhysicalAddressMask,
-                  MeasureBaseLevel(destination).size()};
-  entry.writes_before = mirror_.WatchFromNowOn(entry.memory);
+  entry.memory = MemoryOf(destination);
+  entry.writes_before = writes_before;
   entry.is_overwritten = false;
   return !fits;
 }
 
 void Resolves::ApplyWrites(const GuestWrites& writes) {
   entries_.ForEach([&](uint64_t, ResolveEntry& entry) {
-    if (entry.is_overwritten || !writes.MayTouch(entry.memory)) return;
-    entry.is_overwritten = writes.HasWriteSince(entry.writes_before, entry.memory);
-    if (!entry.is_overwritten) mirror_.WatchFromNowOn(entry.memory);
+    entry.is_overwritten |= writes.HasWriteSince(entry.writes_before, entry.memory);
   });
 }
 

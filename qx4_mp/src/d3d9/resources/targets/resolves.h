@@ -23,7 +23,7 @@ struct ResolveEntry {
   D3DFORMAT format = D3DFMT_UNKNOWN;
   xenos::TextureFormat guest_format{};
   GuestRange memory;
-  uint64_t writes_before = 0;   // noted by the mirror until the last resolve
+  uint64_t writes_before = 0;   // noted by the mirror when the guest asked for the last resolve
   bool is_overwritten = false;  // since then
 };
 
@@ -32,10 +32,15 @@ class Resolves {
   Resolves(IDirect3DDevice9Ex& device, TrackerState& state, MemoryMirror& mirror)
       : device_(device), state_(state), mirror_(mirror), depth_blit_(device) {}
 
+  // When the guest asks for a resolve, which may be executed later, by another thread. Returns its
+  // `writes_before`.
+  uint64_t Watch(const TextureFetchDesc& destination);
+
   // From the device's target 0. Returns the texture that holds the result.
-  IDirect3DTexture9* CopyColor(const TextureFetchDesc& destination, const ResolveArea& area);
+  IDirect3DTexture9* CopyColor(const TextureFetchDesc& destination, const ResolveArea& area,
+                               uint64_t writes_before);
   void CopyDepth(const TextureFetchDesc& destination, const ResolveArea& area,
-                 IDirect3DTexture9& depth);
+                 uint64_t writes_before, IDirect3DTexture9& depth);
 
   IDirect3DTexture9* FindTexture(uint32_t address);
   // Null when the fetch is to be decoded from memory.
@@ -49,7 +54,8 @@ class Resolves {
  private:
   ResolveEntry& FindOrAddResolveEntry(uint32_t address);
   // For new pixels. True when the entry's texture was replaced, be it by none.
-  bool Renew(ResolveEntry& entry, const TextureFetchDesc& destination, D3DFORMAT format);
+  bool Renew(ResolveEntry& entry, const TextureFetchDesc& destination, uint64_t writes_before,
+             D3DFORMAT format);
 
   IDirect3DDevice9Ex& device_;
   TrackerState& state_;

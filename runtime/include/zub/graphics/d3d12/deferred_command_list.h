@@ -1,7 +1,9 @@
 // Calls of a graphics command list, kept in memory until the submission ends.
 //
-// A draw may name a pipeline that another thread is still creating: its state object is looked at
-// only when the calls are replayed, and draws that have none by then are left out.
+// Only then are they recorded by Direct3D's own list, because only then is it known what belongs in
+// it. Uploads for later draws may still have to go in front of all that is here. And a draw may
+// name a pipeline that another thread is still creating: its state object is looked at when the
+// calls are replayed, and draws that have none by then are left out.
 #pragma once
 
 #include <atomic>
@@ -14,6 +16,10 @@
 #include "platform/d3d12.h"
 
 namespace zub::graphics::d3d12 {
+
+namespace deferred {
+struct Target;
+}
 
 // The recording functions take what the command list's functions of the same names take, and copy
 // it.
@@ -98,13 +104,20 @@ class DeferredCommandList {
   void SetMarker(std::string_view text);
 
  private:
+  using Replay = void (*)(const void* command, deferred::Target& to);
+
+  // Stands before each command.
+  struct Header {
+    Replay replay;
+    size_t words;  // with the header's
+  };
+
   // The zeroed payload, which stays where it is until the next command.
-  void* AppendCommand(uint32_t number, size_t payload_size);
+  void* AppendCommand(Replay replay, size_t payload_size);
   // The items follow the command, and then as many zero bytes.
   template <class Command, class Item = std::byte>
   void Append(const Command& command, std::span<const Item> items = {}, size_t zeros = 0);
 
-  // Records of one header word, {number, payload words}, and the payload.
   std::vector<uint64_t> stream_;
 };
 

@@ -3,31 +3,13 @@
 #include <algorithm>
 #include <array>
 #include <new>
-#include <type_traits>
 
 #include "deferred_commands.h"
-#include "zub/core/bits.h"
 
 namespace zub::graphics::d3d12 {
 namespace {
 
 using namespace deferred;
-
-template <class Command, class... All>
-constexpr uint32_t NumberAmong(const std::tuple<All...>*) {
-  static_assert((std::is_same_v<Command, All> || ...));
-  constexpr bool kMatches[] = {std::is_same_v<Command, All>...};
-  return std::ranges::find(kMatches, true) - kMatches;
-}
-
-template <class... All>
-constexpr auto ReplaysOf(const std::tuple<All...>*) {
-  return std::array{
-      +[](const void* command, Target& to) { static_cast<const All*>(command)->Replay(to); }...};
-}
-
-constexpr const Commands* kAllCommands = nullptr;
-constexpr auto kReplays = ReplaysOf(kAllCommands);
 
 uint32_t Count(const auto& items) { return static_cast<uint32_t>(items.size()); }
 
@@ -45,24 +27,27 @@ DeferredCommandList::DeferredCommandList(size_t initial_capacity) {
 void DeferredCommandList::Execute(ID3D12GraphicsCommandList& list,
                                   ID3D12GraphicsCommandList1* list1) const {
   Target target{list, list1};
-  for (size_t at = 0; at < stream_.size(); at += 1 + HighHalf(stream_[at])) {
-    kReplays[LowHalf(stream_[at])](stream_.data() + at + 1, target);
+  for (size_t at = 0; at < stream_.size();) {
+    const auto* header = reinterpret_cast<const Header*>(&stream_[at]);
+    header->replay(header + 1, target);
+    at += header->words;
   }
 }
 
-void* DeferredCommandList::AppendCommand(uint32_t number, size_t payload_size) {
-  const size_t words = (payload_size + sizeof(uint64_t) - 1) / sizeof(uint64_t);
-  stream_.push_back(number | uint64_t{words} << 32);
+void* DeferredCommandList::AppendCommand(Replay replay, size_t payload_size) {
+  const size_t words = (sizeof(Header) + payload_size + sizeof(uint64_t) - 1) / sizeof(uint64_t);
   for (size_t i = 0; i < words; ++i) stream_.push_back(0);
-  return stream_.data() + stream_.size() - words;
+  return new (stream_.data() + stream_.size() - words) Header{replay, words} + 1;
 }
 
 template <class Command, class Item>
 void DeferredCommandList::Append(const Command& command, std::span<const Item> items,
                                  size_t zeros) {
-  constexpr uint32_t kNumber = NumberAmong<Command>(kAllCommands);
+  constexpr Replay kReplay = [](const void* stored, Target& to) {
+    static_cast<const Command*>(stored)->Replay(to);
+  };
   auto* stored =
-      new (AppendCommand(kNumber, sizeof command + items.size_bytes() + zeros)) Command(command);
+      new (AppendCommand(kReplay, sizeof command + items.size_bytes() + zeros)) Command(command);
   std::ranges::copy(items, reinterpret_cast<Item*>(stored + 1));
 }
 

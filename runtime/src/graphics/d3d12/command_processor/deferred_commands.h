@@ -231,22 +231,4 @@ struct Text {
   uint32_t count;  // without the terminating zero, which follows too
 };
 
-// A command's number is its place here.
-using Commands = std::tuple<
-    ClearDepthStencil, ClearRenderTarget, ClearUnorderedAccess, Plain<&List::CopyBufferRegion>,
-    Plain<&List::CopyResource>, CopySubresource, CopyRegion, Work<&List::Dispatch>,
-    Work<&List::DrawIndexedInstanced>, Work<&List::DrawInstanced>, Plain<&List::BeginQuery>,
-    Plain<&List::EndQuery>, Plain<&List::ResolveQueryData>, IndexBuffer,
-    Plain<&List::IASetPrimitiveTopology>, VertexBuffers, BlendFactor, RenderTargets,
-    Plain<&List::OMSetStencilRef>, Barriers, Scissor, Viewport,
-    RootConstants<&List::SetComputeRoot32BitConstants>,
-    RootConstants<&List::SetGraphicsRoot32BitConstants>,
-    Plain<&List::SetComputeRootConstantBufferView>, Plain<&List::SetGraphicsRootConstantBufferView>,
-    Plain<&List::SetComputeRootDescriptorTable>, Plain<&List::SetGraphicsRootDescriptorTable>,
-    Plain<&List::SetComputeRootShaderResourceView>, Plain<&List::SetGraphicsRootShaderResourceView>,
-    Plain<&List::SetComputeRootSignature>, Plain<&List::SetGraphicsRootSignature>,
-    Plain<&List::SetComputeRootUnorderedAccessView>,
-    Plain<&List::SetGraphicsRootUnorderedAccessView>, Heaps, Pipeline, PipelineByReference,
-    SamplePositions, Text<&List::BeginEvent>, Plain<&List::EndEvent>, Text<&List::SetMarker>>;
-
 }  // namespace zub::graphics::d3d12::deferred

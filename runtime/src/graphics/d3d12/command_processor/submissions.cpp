@@ -1,4 +1,17 @@
 // The order in which the parts learn that a submission or a frame begins, ends or has completed.
+//
+// A draw skips what an earlier one has done already. Whoever keeps something for that forgets it
+// when the registers behind it are written, or compares them, and besides:
+//
+//   CommandRecorder   the command list's state    in each submission
+//   ViewportCache     the host's viewport         in each submission: flags have a part in it
+//   ResourceBindings  descriptors of textures     in each submission: views may have gone
+//                     descriptors of samplers     in each frame: their memory is used again
+//   ConstantBuffers   uploaded constants          in each frame: their memory is used again
+//   TextureCache      textures of constants       in each frame, and when any is outdated
+//   MemoryResidency   uploaded vertex buffers     in each frame, after each primary buffer,
+//                                                 and when the guest asks for coherent memory
+//   PipelineCache     the last draw's pipeline    never: pipelines stay
 
 #include <utility>
 
@@ -50,6 +63,8 @@ void D3D12CommandProcessor::OpenSubmission() {
   descriptor_heaps_->OnSubmissionBegin();
   bindings_->OnSubmissionBegin();
   shared_memory_->OnSubmissionBegin();
+  // It has to know of every page that this submission reads: later uploads of others go in front.
+  residency_->ForgetVertexBuffers();
   render_target_cache_->OnSubmissionBegin();
   primitive_processor_->OnSubmissionBegin();
   texture_cache_->OnSubmissionBegin(submission_current());
@@ -57,8 +72,6 @@ void D3D12CommandProcessor::OpenSubmission() {
 
 void D3D12CommandProcessor::OpenFrame() {
   frame_open_ = true;
-  // The end of the last frame has made the guest's uploaded pages invalid.
-  residency_->ForgetVertexBuffers();
   constant_buffers_->OnFrameBegin();
   bindings_->OnFrameBegin();
   descriptor_heaps_->OnFrameBegin();

@@ -23,7 +23,7 @@ ResourceBindings::ResourceBindings(D3D12CommandProcessor& processor, DescriptorH
       constants_(constants) {}
 
 void ResourceBindings::OnSubmissionBegin() {
-  for (Stage& stage : stages_) stage.textures_written = false;
+  for (Stage& stage : stages_) stage.ForgetTextures();
 }
 
 void ResourceBindings::OnFrameBegin() {
@@ -33,8 +33,8 @@ void ResourceBindings::OnFrameBegin() {
 
 void ResourceBindings::ForgetDescriptors() {
   for (Stage& stage : stages_) {
-    stage.textures_written = stage.samplers_written = false;
-    stage.descriptor_indices = 0;
+    stage.ForgetTextures();
+    stage.ForgetSamplers();
   }
 }
 
@@ -67,16 +67,16 @@ void ResourceBindings::SetShader(Stage& stage, const D3D12Shader* shader) {
       !texture_cache_.TextureSrvKeysMatch(stage.textures, stage.texture_keys.data())) {
     stage.texture_layout_uid = shader->texture_binding_layout_uid();
     texture_cache_.StoreTextureSrvKeys(stage.textures, stage.texture_keys.data());
-    stage.textures_written = false;
+    stage.ForgetTextures();
   }
 
   if (stage.sampler_layout_uid != shader->sampler_binding_layout_uid()) {
     stage.sampler_layout_uid = shader->sampler_binding_layout_uid();
-    stage.samplers_written = false;
+    stage.ForgetSamplers();
   }
   for (size_t i = 0; i < stage.samplers.size(); ++i) {
     const auto key = texture_cache_.ComputeSamplerKey(stage.samplers[i]);
-    if (std::exchange(stage.sampler_keys[i], key) != key) stage.samplers_written = false;
+    if (std::exchange(stage.sampler_keys[i], key) != key) stage.ForgetSamplers();
   }
 }
 
@@ -85,7 +85,7 @@ bool ResourceBindings::WriteBindfulViews() {
   uint32_t changed = 0, all = processor_.edram_is_rov() ? 6 : 4;
   for (const Stage& stage : stages_) {
     all += stage.textures.size();
-    if (!stage.textures_written) changed += stage.textures.size();
+    if (!stage.texture_table.ptr) changed += stage.textures.size();
   }
   auto reservation = heaps_.RequestViewBindfulDescriptors(view_generation_, changed, all);
   if (!reservation) {
@@ -96,11 +96,11 @@ bool ResourceBindings::WriteBindfulViews() {
   if (std::exchange(view_generation_, reservation->generation) != reservation->generation) {
     shared_memory_tables_ = {WriteSharedMemoryTable(descriptors, false),
                              WriteSharedMemoryTable(descriptors, true)};
-    for (Stage& stage : stages_) stage.textures_written = false;
+    for (Stage& stage : stages_) stage.ForgetTextures();
   }
 
   for (Stage& stage : stages_) {
-    if (stage.textures.empty() || std::exchange(stage.textures_written, true)) continue;
+    if (stage.textures.empty() || stage.texture_table.ptr) continue;
     stage.texture_table = descriptors.first.gpu;
     for (const auto& binding : stage.textures) {
       texture_cache_.WriteTextureSrvDescriptor(binding, descriptors.Take().cpu);
@@ -131,7 +131,7 @@ bool ResourceBindings::WriteBindfulSamplers() {
   uint32_t changed = 0, all = 0;
   for (const Stage& stage : stages_) {
     all += stage.samplers.size();
-    if (!stage.samplers_written) changed += stage.samplers.size();
+    if (!stage.sampler_table.ptr) changed += stage.samplers.size();
   }
   if (all == 0) return true;
   auto reservation = heaps_.RequestSamplerBindfulDescriptors(sampler_generation_, changed, all);
@@ -140,11 +140,11 @@ bool ResourceBindings::WriteBindfulSamplers() {
     return false;
   }
   if (std::exchange(sampler_generation_, reservation->generation) != reservation->generation) {
-    for (Stage& stage : stages_) stage.samplers_written = false;
+    for (Stage& stage : stages_) stage.ForgetSamplers();
   }
 
   for (Stage& stage : stages_) {
-    if (stage.samplers.empty() || std::exchange(stage.samplers_written, true)) continue;
+    if (stage.samplers.empty() || stage.sampler_table.ptr) continue;
     stage.sampler_table = reservation->descriptors.first.gpu;
     for (const auto key : std::span(stage.sampler_keys).first(stage.samplers.size())) {
       texture_cache_.WriteSamplerDescriptor(key, reservation->descriptors.Take().cpu);
@@ -189,7 +189,7 @@ bool ResourceBindings::WriteBindless() {
 // False when the heap is full.
 bool ResourceBindings::FindBindlessSamplers() {
   for (Stage& stage : stages_) {
-    if (stage.samplers_written) continue;
+    if (stage.has_sampler_indices) continue;
     for (size_t i = 0; i < stage.samplers.size(); ++i) {
       const auto key = stage.sampler_keys[i];
       const auto index = heaps_.bindless_samplers().FindOrAdd(
@@ -197,18 +197,15 @@ bool ResourceBindings::FindBindlessSamplers() {
       if (!index) return false;
       stage.sampler_indices[i] = *index;
     }
+    stage.has_sampler_indices = true;
   }
   return true;
 }
 
 bool ResourceBindings::WriteDescriptorIndices(Stage& stage) {
   const size_t count = stage.textures.size() + stage.samplers.size();
-  // Without bindings any buffer will do.
-  if (count ? stage.textures_written && stage.samplers_written : stage.descriptor_indices != 0) {
-    return true;
-  }
-  const ui::d3d12::UploadSpace space =
-      constants_.Acquire(std::max<size_t>(count, 1) * sizeof(uint32_t));
+  if (count == 0 || stage.descriptor_indices) return true;
+  const ui::d3d12::UploadSpace space = constants_.Acquire(count * sizeof(uint32_t));
   if (!space) return false;
 
   auto* const indices = reinterpret_cast<uint32_t*>(space.data);
@@ -221,7 +218,6 @@ bool ResourceBindings::WriteDescriptorIndices(Stage& stage) {
     indices[stage.samplers[i].bindless_descriptor_index] = stage.sampler_indices[i];
   }
   stage.descriptor_indices = space.gpu_address;
-  stage.textures_written = stage.samplers_written = count != 0;
   return true;
 }
 
@@ -232,9 +228,12 @@ void ResourceBindings::RecordBindless(const Draw& draw) {
   recorder.BindRootConstantBuffer(BindlessRoot::kFetchConstants, buffers.fetch);
   recorder.BindRootConstantBuffer(BindlessRoot::kVertexFloatConstants, buffers.floats[0]);
   recorder.BindRootConstantBuffer(BindlessRoot::kPixelFloatConstants, buffers.floats[1]);
-  recorder.BindRootConstantBuffer(BindlessRoot::kPixelDescriptorIndices, pixel.descriptor_indices);
-  recorder.BindRootConstantBuffer(BindlessRoot::kVertexDescriptorIndices,
-                                  vertex.descriptor_indices);
+  // A stage without bindings reads none, but any buffer has to be there.
+  const auto indices_of = [&](const Stage& stage) {
+    return stage.descriptor_indices ? stage.descriptor_indices : buffers.bool_loop;
+  };
+  recorder.BindRootConstantBuffer(BindlessRoot::kPixelDescriptorIndices, indices_of(pixel));
+  recorder.BindRootConstantBuffer(BindlessRoot::kVertexDescriptorIndices, indices_of(vertex));
   recorder.BindRootConstantBuffer(BindlessRoot::kSystemConstants, buffers.system);
   recorder.BindRootConstantBuffer(BindlessRoot::kBoolLoopConstants, buffers.bool_loop);
 

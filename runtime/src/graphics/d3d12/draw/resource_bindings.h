@@ -31,23 +31,33 @@ class ResourceBindings {
 
  private:
   struct Stage {
+    void ForgetTextures() {
+      texture_table = {};
+      descriptor_indices = 0;
+    }
+    void ForgetSamplers() {
+      sampler_table = {};
+      has_sampler_indices = false;
+      descriptor_indices = 0;
+    }
+
     std::span<const DxbcShader::TextureBinding> textures;  // of the draw's shader
     std::span<const DxbcShader::SamplerBinding> samplers;
 
-    // What its descriptors, or their indices, stand for.
+    // What was written for it last stands for these.
     uint64_t texture_layout_uid = 0;
     uint64_t sampler_layout_uid = 0;
     std::array<D3D12TextureCache::TextureSrvKey, DxbcShader::kMaxTextureBindings> texture_keys{};
     std::array<D3D12TextureCache::SamplerKey, DxbcShader::kMaxSamplerBindings> sampler_keys{};
-    bool textures_written = false;
-    bool samplers_written = false;
 
-    // Without bindless resources.
+    // 0: to be written. Without bindless resources the descriptors themselves, with them a buffer
+    // of their indices.
     D3D12_GPU_DESCRIPTOR_HANDLE texture_table{};
     D3D12_GPU_DESCRIPTOR_HANDLE sampler_table{};
-    // With them.
-    std::array<uint32_t, DxbcShader::kMaxSamplerBindings> sampler_indices{};
     D3D12_GPU_VIRTUAL_ADDRESS descriptor_indices = 0;
+    // Of the samplers alone: most draws that change textures keep them.
+    std::array<uint32_t, DxbcShader::kMaxSamplerBindings> sampler_indices{};
+    bool has_sampler_indices = false;
   };
 
   void SetShader(Stage& stage, const D3D12Shader* shader);
