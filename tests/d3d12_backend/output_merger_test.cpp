@@ -168,6 +168,42 @@ TEST_P(PathTest, APolygonOffsetMovesDepthByItsConstantAndItsSlope) {
   EXPECT_NEAR(depth(3), 0.5 - offset, 1e-5);
 }
 
+// The host has more precise depth than the guest's words, and a second pass tests for the same.
+TEST_F(BackendTest, DepthBesideAClearedRectangleKeepsItsPrecision) {
+  constexpr float kZ = 1 / 3.0f;
+  Start().Set(reg::DepthInfo{.base_tile = GuestScene::kDepthTile,
+                             .format = xenos::DepthRenderTargetFormat::kD24FS8});
+  reg::DepthControl control{.stencil_enable = true,
+                            .depth_test_enable = true,
+                            .depth_write_enable = true,
+                            .depth_function = CompareFunction::kAlways,
+                            .stencil_function = CompareFunction::kAlways,
+                            .stencil_pass = StencilOp::kReplace};
+  scene().Set(reg::RB_STENCILREFMASK, reg::StencilRefMask{0, 0xFF, 0xFF});
+  scene().Set(control);
+  scene().Fill(0, 0, 32, 32, kZ);
+
+  // Colour takes the tiles, and the next clear of depth takes them back.
+  scene().Set(reg::DepthControl{});
+  scene().Set(reg::RB_COLOR_INFO, reg::ColorInfo{.base_tile = GuestScene::kDepthTile});
+  scene().Fill(40, 0, 41, 1);
+  scene().Set(reg::RB_COLOR_INFO, reg::ColorInfo{});
+  scene().Set(control);
+  scene().Fill(3, 3, 23, 23, 0);
+
+  control.depth_function = CompareFunction::kEqual;
+  scene().Set(control);
+  scene().SetColor(GuestScene::kGreen);
+  scene().Fill(0, 0, 32, 32, kZ);
+  scene().Resolve();
+  for (uint32_t y = 0; y < 32; ++y) {
+    for (uint32_t x = 0; x < 32; ++x) {
+      const bool is_cleared = x >= 3 && x < 23 && y >= 3 && y < 23;
+      ASSERT_EQ(scene().PictureAt(x, y) == 0xFF00FF00, !is_cleared) << x << ", " << y;
+    }
+  }
+}
+
 TEST_P(PathTest, EveryColorFormatIsBlendedAndMasked) {
   using enum xenos::ColorTargetFormat;
   for (const auto format : {k_2_10_10_10, k_2_10_10_10_FLOAT, k_16_16, k_16_16_16_16, k_16_16_FLOAT,

@@ -189,6 +189,7 @@ PixelRect DrawExtentEstimator::FindCoveredRect(const Shader& vertex_shader) {
   const RegisterFile& regs = register_file_;
   const auto draw = regs.Get<reg::DrawInitiator>();
   if (draw.primitive_type != xenos::PrimitiveType::kRectangleList || draw.index_count != 3 ||
+      draw.source_select != xenos::SourceSelect::kAutoIndex ||
       !regs.Get<reg::ClipControl>().clip_disable) {
     return {};
   }

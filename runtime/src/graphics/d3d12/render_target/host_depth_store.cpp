@@ -56,8 +56,9 @@ bool HostDepthStore::Store(const RenderTargetCache::Destination& destination) {
     // What a transfer then finds in the buffer is taken only where it fits the guest's depth.
     if (!has_begun) continue;
 
-    for (const PixelRect& rect : SplitTileRangeIntoRects(transfer.start_tile, transfer.end_tile,
-                                                         source.key(), destination.overwritten)) {
+    // Whole tiles, also where nothing is transferred: the shader goes in steps of eight pixels.
+    for (const PixelRect& rect :
+         SplitTileRangeIntoRects(transfer.start_tile, transfer.end_tile, source.key())) {
       StoreRect(source, rect);
     }
   }
