@@ -132,17 +132,17 @@ class HttpClient::Connection {
   ~Connection() { curl_multi_cleanup(multi_); }
   Connection(const Connection&) = delete;
 
-  // True when the whole answer has come.
-  bool Run(Transfer& transfer) {
-    if (curl_multi_add_handle(multi_, transfer.handle()) != CURLM_OK) return false;
+  // CURLE_OK when the whole answer has come.
+  CURLcode Run(Transfer& transfer) {
+    if (curl_multi_add_handle(multi_, transfer.handle()) != CURLM_OK) return CURLE_FAILED_INIT;
     int count;
     while (curl_multi_perform(multi_, &count) == CURLM_OK && count != 0 && !IsEnding()) {
       curl_multi_poll(multi_, nullptr, 0, kPollMillis, nullptr);
     }
     const CURLMsg* const end = curl_multi_info_read(multi_, &count);
-    const bool is_whole = end && end->data.result == CURLE_OK;
+    const CURLcode result = end ? end->data.result : CURLE_ABORTED_BY_CALLBACK;
     curl_multi_remove_handle(multi_, transfer.handle());
-    return is_whole;
+    return result;
   }
 
  private:
@@ -157,14 +157,16 @@ HttpResponse HttpClient::Send(const HttpRequest& request) {
   if (!server || server->is_invalid()) return {};
   const auto deadline = std::chrono::steady_clock::now() + request.timeout;
   for (int attempt = 0; attempt < kMostAttempts && !IsEnding(); ++attempt) {
-    // Rounded up, so that no time is left when this one has run out of it.
     const auto left =
-        std::chrono::ceil<std::chrono::milliseconds>(deadline - std::chrono::steady_clock::now());
+        std::chrono::floor<std::chrono::milliseconds>(deadline - std::chrono::steady_clock::now());
     if (left.count() <= 0) break;
     if (!connection_) connection_ = std::make_unique<Connection>();
     Transfer transfer(request, *server, user_agent_, left);
-    if (connection_->Run(transfer)) return transfer.TakeResponse();
+    const CURLcode result = connection_->Run(transfer);
+    if (result == CURLE_OK) return transfer.TakeResponse();
     connection_.reset();
+    // The library may find that the time is over a little before it is.
+    if (result == CURLE_OPERATION_TIMEDOUT) break;
     if (transfer.status() != 0 || (transfer.was_sent() && request.method == "POST")) break;
   }
   return {};
