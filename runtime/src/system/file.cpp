@@ -97,8 +97,9 @@ X_STATUS XFile::ReadScatter(uint32_t segments, uint32_t length, uint64_t byte_of
       const uint32_t wanted = std::min(length - total, kSegmentSize);
       uint32_t bytes_read;
       status = ReadLocked(segment[total / kSegmentSize], wanted, byte_offset + total, &bytes_read);
+      if (XFailed(status)) break;
       total += bytes_read;
-      if (XFailed(status) || bytes_read < wanted) break;
+      if (bytes_read < wanted) break;  // the end of the file
     }
     // Like a plain read, it fails at the end of the file only when there was nothing before it.
     if (total && status == X_STATUS_END_OF_FILE) status = X_STATUS_SUCCESS;
