@@ -223,10 +223,12 @@ TEST(Waits, TimersSignalAndCallTheThreadThatSetThem) {
   };
   DWORD id = GetCurrentThreadId();
   const Handle timer(CreateWaitableTimerW(nullptr, FALSE, nullptr));
-  LARGE_INTEGER due = In(20);
-  const auto start = Clock::now();
+  LARGE_INTEGER due = In(1'000'000);
   ASSERT_TRUE(SetWaitableTimer(timer, &due, 0, routine, &id, FALSE));
   EXPECT_EQ(WaitForSingleObject(timer, 0), WAIT_TIMEOUT);
+  due = In(20);
+  const auto start = Clock::now();
+  ASSERT_TRUE(SetWaitableTimer(timer, &due, 0, routine, &id, FALSE));
   EXPECT_EQ(WaitForSingleObject(timer, INFINITE), WAIT_OBJECT_0);
   EXPECT_GE(Clock::now() - start, std::chrono::milliseconds(20));
   EXPECT_EQ(WaitForSingleObject(timer, 0), WAIT_TIMEOUT);
