@@ -288,10 +288,11 @@ class Stress {
   enum Kind { kEvent, kSemaphore, kMutex, kTimer, kKinds };
   static constexpr LONG kTokens = 3;
   static constexpr int kThreads = 12;
+  static constexpr int64_t kLeastRounds = 1000;
 
   void Work() {
     std::mt19937 random(GetCurrentThreadId());
-    while (Clock::now() < end_) {
+    while (Clock::now() < end_ || rounds_ < kLeastRounds) {
       if (random() % 4 == 0) QueueCall(threads_[random() % kThreads]);
       // A rotated run of the kinds, so that waits for all name them in every order.
       const int first = random() % kKinds;
@@ -356,7 +357,6 @@ TEST(Waits, HoldUnderStress) {
   Stress stress(std::chrono::milliseconds(seconds ? std::atoi(seconds) * 1000 : 700));
   stress.Run();
   RecordProperty("rounds", std::to_string(stress.rounds()));
-  EXPECT_GT(stress.rounds(), 100);
 }
 
 }  // namespace
