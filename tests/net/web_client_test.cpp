@@ -261,6 +261,18 @@ TEST_F(WebClientTest, PostsOnlyWhatHasChanged) {
   EXPECT_EQ(log.Count("XLive web cleared QX4 Rich Presence gameplay state (map shutdown)"), 1u);
 }
 
+TEST_F(WebClientTest, PostsLaterWhatTheServiceWasAwayFor) {
+  const uint64_t id = Host();
+  service.Script("POST .*/search", 500);
+  EXPECT_THAT(client.SearchSessions(kernel_state, 0, 1, 1, false), IsEmpty());
+  client.NoteLoadedMap(kernel_state, "mp_qx_alpha");
+  AwaitBackground();
+  GoOnline();
+  client.UpdateAdvertisedSessionInfo(kernel_state, {.session_id = id});
+  AwaitBackground();
+  EXPECT_EQ(client.GetSession(kernel_state, id).value().map, "mp_qx_alpha");
+}
+
 TEST_F(WebClientTest, SearchesAsFarAsAsked) {
   GoOnline();
   Json answer = {7, {{"id", "x"}}, {{"id", "1"}}};

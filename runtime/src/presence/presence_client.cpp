@@ -10,6 +10,7 @@
 #include "zub/core/background_thread.h"
 #include "zub/core/flags.h"
 #include "zub/core/log.h"
+#include "zub/core/log_limits.h"
 #include "zub/core/text.h"
 
 ZUB_FLAG_BOOL(discord_presence_enabled, true, "Discord", "Enable Discord Social SDK Rich Presence");
@@ -146,7 +147,8 @@ bool EnsureInitializedLocked(PresenceState& state) {
   if (state.client) return true;
   const uint64_t application_id = FLAGS(discord_presence_app_id);
   if (!application_id) {
-    ZUB_WARN(Sys, "Discord presence disabled: discord_presence_app_id is 0");
+    static Once once;
+    if (once.Take()) ZUB_WARN(Sys, "Discord presence disabled: discord_presence_app_id is 0");
     return false;
   }
   const DiscordSdk* const sdk = GetDiscordSdk();

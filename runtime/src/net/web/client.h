@@ -146,7 +146,8 @@ void ClearGameplayPresence(std::string_view reason, bool was_in_session);
 // The local player leaves a session. If it was the advertised one, that ends the gameplay, whatever
 // the service makes of it.
 void LeaveGameplay(uint64_t session_id, std::string_view reason);
-void PostSessionPropertiesLocked(const Caller& caller, uint64_t session_id, std::string_view label);
+// False when the service does not answer.
+bool PostSessionPropertiesLocked(const Caller& caller, uint64_t session_id, std::string_view label);
 
 // deletion.cpp
 bool DeleteStaleSessionsLocked(const Caller& caller, bool all_of_public_address,

@@ -38,8 +38,7 @@ bool CleanUpLocked(const Caller& caller) {
   if (!State().ready && sessions.empty() && !prunes) return false;
   if (!EnsureReadyLocked(caller)) return false;
 
-  State().advertised_session_id = 0;
-  ClearGameplayPresence("runtime shutdown", false);
+  ClearGameplayPresence("runtime shutdown", State().advertised_session_id.exchange(0) != 0);
   bool succeeded = true;
   for (const uint64_t session_id : sessions) {
     succeeded &= DeleteSessionLocked(caller, session_id, "shutdown created session delete");

@@ -38,13 +38,18 @@ void PostChanges(KernelState* kernel_state) {
   notes.are_waiting = XLiveWebClient::Get().RunInBackground([kernel_state, &notes] {
     std::unique_lock lock(notes.mutex);
     notes.are_waiting = false;
-    const auto changed = std::exchange(notes.changed_sessions, {});
+    auto changed = std::exchange(notes.changed_sessions, {});
     lock.unlock();
     const Caller caller(kernel_state);
     for (const auto& [session_id, label] : changed) {
       const LineTurn turn;
-      if (!turn || !EnsureReadyLocked(caller)) return;
-      PostSessionPropertiesLocked(caller, session_id, label);
+      if (turn && EnsureReadyLocked(caller) &&
+          PostSessionPropertiesLocked(caller, session_id, label)) {
+        continue;
+      }
+      lock.lock();
+      notes.changed_sessions.merge(changed);  // the next note brings them along
+      return;
     }
   });
 }
@@ -100,27 +105,28 @@ void LeaveGameplay(uint64_t session_id, std::string_view reason) {
   ClearGameplayPresence(reason, true);
 }
 
-void PostSessionPropertiesLocked(const Caller& caller, uint64_t session_id,
+bool PostSessionPropertiesLocked(const Caller& caller, uint64_t session_id,
                                  std::string_view label) {
   Json records = Json::array();
   {
     TitleNotes& notes = State().notes;
     const std::lock_guard lock(notes.mutex);
-    if (!notes.created_sessions.contains(session_id)) return;
+    if (!notes.created_sessions.contains(session_id)) return true;
     for (const auto& [id, record] : notes.user_data) records.push_back(record);
     for (const auto& [id, record] : notes.session_metadata[session_id]) records.push_back(record);
   }
-  if (records.empty()) return;
+  if (records.empty()) return true;
 
   const HttpResponse response =
       PostJsonLocked(caller.SessionPath(session_id, "/properties"), {{"properties", records}});
   if (!response.succeeded()) {
     WarnRequestFailureLocked(label, response.status);
-    return;
+    return response.status != 0;
   }
   RecordSuccessLocked(response.status);
   ZUB_REQUEST_LOG(INFO, "XLive web posted {} session propert(y/ies) for {:016X}", records.size(),
                   session_id);
+  return true;
 }
 
 }  // namespace web
