@@ -36,7 +36,9 @@ bool CanWriteTo(const std::filesystem::path& folder) {
   std::error_code error;
   std::filesystem::create_directories(folder, error);
   const std::filesystem::path probe = folder / ".can-write";
-  return filesystem::CreateEmptyFile(probe) && std::filesystem::remove(probe, error);
+  if (!filesystem::CreateEmptyFile(probe)) return false;
+  std::filesystem::remove(probe, error);  // another copy may have been faster
+  return !error;
 }
 
 }  // namespace
