@@ -1,6 +1,6 @@
 #include "draw/resource_bindings.h"
 
-#include <algorithm>
+#include <utility>
 
 #include "command_processor/root_signatures.h"
 #include "draw/constant_buffers.h"
@@ -189,7 +189,7 @@ bool ResourceBindings::WriteBindless() {
 // False when the heap is full.
 bool ResourceBindings::FindBindlessSamplers() {
   for (Stage& stage : stages_) {
-    if (stage.has_sampler_indices) continue;
+    if (stage.samplers.empty() || stage.has_sampler_indices) continue;
     for (size_t i = 0; i < stage.samplers.size(); ++i) {
       const auto key = stage.sampler_keys[i];
       const auto index = heaps_.bindless_samplers().FindOrAdd(

@@ -48,7 +48,7 @@ class D3D12Texture final : public TextureCache::Texture {
   // Of a 3D texture: the first slice, for shaders that read it as a 2D one.
   struct Wrapper {
     std::unique_ptr<D3D12Texture> texture;
-    bool has_failed = false;
+    uint64_t failed_in_frame = 0;
   };
   Wrapper& wrapper() { return wrapper_; }
 

@@ -195,11 +195,12 @@ bool D3D12TextureCache::UploadGuestTextureData(Texture& texture, Parts parts) {
   return loader_->Load(static_cast<D3D12Texture&>(texture), parts, ScaleOf(texture.key()));
 }
 
-// Current, and ready for shaders. One that has failed is not tried again: that would be for every
-// draw.
+// Current, and ready for shaders. One that has failed gets another try in the next frame, not with
+// every draw.
 D3D12Texture* D3D12TextureCache::GetOrCreate3DAs2DWrapper(D3D12Texture& texture) {
-  auto& [wrapper, has_failed] = texture.wrapper();
-  if (!FLAGS(gpu_3d_to_2d_texture) || has_failed) return nullptr;
+  auto& [wrapper, failed_in_frame] = texture.wrapper();
+  const uint64_t frame = command_processor_.frame_current();
+  if (!FLAGS(gpu_3d_to_2d_texture) || failed_in_frame == frame) return nullptr;
   if (!wrapper) {
     // It stays a 3D texture to the guest, whose tiles are not those of a 2D one.
     TextureKey key = texture.key();
@@ -208,13 +209,13 @@ D3D12Texture* D3D12TextureCache::GetOrCreate3DAs2DWrapper(D3D12Texture& texture)
     wrapper = CreateTexture(key, true);
     if (!wrapper) {
       ZUB_ERROR(Gpu, "D3D12TextureCache: Failed to create 3D-as-2D wrapper resource");
-      has_failed = true;
+      failed_in_frame = frame;
       return nullptr;
     }
   }
   if (!LoadTextureData(*wrapper)) {
     ZUB_ERROR(Gpu, "D3D12TextureCache: Failed to load 3D-as-2D wrapper data");
-    has_failed = true;
+    failed_in_frame = frame;
     return nullptr;
   }
   wrapper->UseAs(kShaderResource, command_processor_.recorder());
