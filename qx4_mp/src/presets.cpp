@@ -80,7 +80,8 @@ void Qx4MpApp::SetQx4InputFlag(std::string_view name, std::string_view value) {
 
 void Qx4MpApp::MirrorGammaRenderTargetFlag() {
   const bool as_unorm16 = FLAGS(qx4_gamma_render_target_as_unorm16);
-  if (zub::cvar::SetFlagForThisRun("gamma_render_target_as_unorm16", as_unorm16 ? "true" : "false")) {
+  if (zub::cvar::SetFlagForThisRun("gamma_render_target_as_unorm16",
+                                   as_unorm16 ? "true" : "false")) {
     ZUB_INFO(Core, "QX4: gamma render targets use {}", as_unorm16 ? "UNORM16" : "sRGB");
   } else {
     ZUB_WARN(Core, "QX4: failed to set gamma_render_target_as_unorm16");

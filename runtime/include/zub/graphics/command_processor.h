@@ -154,7 +154,7 @@ class CommandProcessor {
   // The begin or end of an occlusion query; the payload has a word at least. Makes the counts up.
   virtual bool ExecutePacketType3_EVENT_WRITE_ZPD(pm4::Payload payload);
   // Back ends may answer queries later, but not after the guest has been told anything else: called
-  // before packets write to its memory, read from there or interrupt it.
+  // before packets write to its memory, test a word of it or interrupt it. Draws read without.
   virtual void SettleQueries() {}
   // While there are no packets, a guest may wait for its answer alone. Does not wait, since more
   // can come; false when some answers are missing.

@@ -9,7 +9,7 @@
 //                     descriptors of samplers     in each frame: their memory is used again
 //   ConstantBuffers   uploaded constants          in each frame: their memory is used again
 //   TextureCache      textures of constants       in each frame, and when any is outdated
-//   MemoryResidency   uploaded vertex buffers     in each frame, after each primary buffer,
+//   MemoryResidency   uploaded vertex buffers     in each submission, after each primary buffer,
 //                                                 and when the guest asks for coherent memory
 //   PipelineCache     the last draw's pipeline    never: pipelines stay
 

@@ -97,8 +97,9 @@ bool OwnershipTransfers::ExecuteOwnershipTransfers(std::span<const Destination> 
 }
 
 // As many as possible go into the first barrier. A target that is both read and written here gets
-// the state of its first use now, and the other one when it is needed: with A copied into B and then
-// B into C, the first barrier makes A readable and B and C writable, and B gets one of its own.
+// the state of its first use now, and the other one when it is needed: with A copied into B and
+// then B into C, the first barrier makes A readable and B and C writable, and B gets one of its
+// own.
 void OwnershipTransfers::QueueTransitions(std::span<const Destination> destinations, bool clears) {
   for (size_t i = 0; i < destinations.size(); ++i) {
     const auto is_used_before = [&](const RenderTarget* target) {

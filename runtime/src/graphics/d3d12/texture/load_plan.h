@@ -1,8 +1,8 @@
 // Where a load puts a texture's levels in the scratch buffer.
 //
 // The guest stores a level by itself, or several together in the packed tail. What it stores
-// together is loaded together, as one picture, and each level is a box of that. Of 64x64 texels, for
-// example, level 1 is stored alone, and 2 to 6 are boxes of one picture, level 2 at (16, 0).
+// together is loaded together, as one picture, and each level is a box of that. Of 64x64 texels,
+// for example, level 1 is stored alone, and 2 to 6 are boxes of one picture, level 2 at (16, 0).
 #pragma once
 
 #include <array>

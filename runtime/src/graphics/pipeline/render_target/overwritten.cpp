@@ -59,8 +59,7 @@ void RenderTargetCache::SpareOverwrittenContents(reg::DepthControl depth_control
   }
   const auto is_newer_on_gpu = [&](const Shader::VertexBinding& binding) {
     const auto buffer = register_file_.GetVertexFetchConstant(binding.fetch_constant);
-    return IsNewerOnGpu(buffer.address_words * sizeof(uint32_t),
-                        buffer.size_words * sizeof(uint32_t));
+    return IsNewerOnGpu(buffer.address(), buffer.size());
   };
   if (std::ranges::any_of(vertex_shader.vertex_bindings(), is_newer_on_gpu)) return;
 
