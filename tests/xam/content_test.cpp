@@ -292,9 +292,13 @@ TEST(Saves, CountWhenTheTitleEndsItselfRightAfterThem) {
   {
     Saver saver;
     const auto file = SaveAndKeepOpen(saver);
+    saver.Save("cleared", "old");
+    saver.Open("cleared", kOpen, "other");
+    EXPECT_EQ(saver.file_system.ResolvePath("other:\\data")->Delete(), 0);
     saver.Run([&] { saver.Call("XamLoaderTerminateTitle"); });
   }
   ExpectOpenPackageSaved();
+  EXPECT_TRUE(fs::is_empty(kSaves / "cleared"));
   fs::remove_all("user");
   const auto leave = [] {
     Saver saver;
@@ -365,6 +369,23 @@ TEST(Saves, CountAgainOnceWhatDidNotFitIsWrittenAnew) {
   EXPECT_EQ(saver.WriteFile("save:\\data", large), 0);
   EXPECT_EQ(saver.Close(), 0);
   EXPECT_EQ(saver.Load("slot"), large);
+}
+
+TEST(Saves, CountWithoutANewFileThatWasRefused) {
+  Saver saver;
+  saver.Save("slot", "old");
+  saver.Open("slot", kOpen);
+  EXPECT_EQ(saver.WriteFile("save:\\first", "1"), 0);
+  rlimit files;
+  getrlimit(RLIMIT_NOFILE, &files);
+  const rlimit none = {0, files.rlim_max};
+  setrlimit(RLIMIT_NOFILE, &none);
+  const X_STATUS refused = saver.WriteFile("save:\\refused", "x");
+  setrlimit(RLIMIT_NOFILE, &files);
+  EXPECT_EQ(refused, X_STATUS_UNSUCCESSFUL);
+  EXPECT_EQ(saver.WriteFile("save:\\second", "2"), 0);
+  EXPECT_EQ(saver.Close(), 0);
+  EXPECT_EQ(ReadText(kSaves / "slot/first") + ReadText(kSaves / "slot/second"), "12");
 }
 
 TEST(Saves, ThatDoNotFitSaySoAndLoseNothing) {

@@ -141,7 +141,8 @@ bool SavedFolder::IsDue(When when) const {
   if (when == When::kAsked) return true;
   // One that was made anew is empty until its save begins.
   std::error_code error;
-  if (fs::is_empty(places_.folder, error) || error) return false;
+  const bool is_empty = fs::is_empty(places_.folder, error);
+  if (error || (is_empty && is_made_anew_)) return false;
 
   const uint64_t now = thread::TickCountMillis();
   const uint64_t pause = now - last_change_millis_;
@@ -222,7 +223,7 @@ bool SavedFolder::DropBackup() {
     fs::rename(dropped, places_.backup, error);
     return false;
   }
-  has_backup_ = false;
+  has_backup_ = is_made_anew_ = false;
   backup_lock_.reset();
   first_change_millis_ = 0;
   fs::remove_all(dropped, error);
@@ -298,6 +299,14 @@ void SavedFolder::NoteWhole(const Path& path, X_STATUS status) {
               [](MissingParts& parts, bool is_done) { parts.NoteLength(0, is_done); });
 }
 
+// A new file that the guest was refused is missing only where it would have replaced something:
+// else the guest knows that it is not there, and has nothing to delete.
+void SavedFolder::NoteCreation(const Path& path, X_STATUS status) {
+  std::error_code error;
+  const Path old = places_.backup / kFiles / path.lexically_relative(places_.folder);
+  if (XSucceeded(status) || is_made_anew_ || fs::exists(old, error)) NoteWhole(path, status);
+}
+
 void SavedFolder::MissingParts::NoteWrite(uint64_t start, uint64_t end, bool is_done) {
   Forget(start, end);
   if (is_done) {
@@ -327,6 +336,7 @@ void SavedFolder::MissingParts::Forget(uint64_t start, uint64_t end) {
 X_STATUS SavedFolder::MakeAnew(std::string_view header) {
   std::lock_guard lock(mutex_);
   return Change([&] {
+    is_made_anew_ = true;
     std::error_code error;
     const bool is_made = ClearFolder(places_.folder) &&
                          (fs::create_directories(places_.folder, error), !error) &&
@@ -395,7 +405,7 @@ X_STATUS SavedFolder::Create(const Path& path, std::shared_ptr<OpenFile>* out_fi
     open_files_[path] = *out_file;
     return X_STATUS_SUCCESS;
   });
-  NoteWhole(path, status);
+  NoteCreation(path, status);
   return status;
 }
 
@@ -406,7 +416,7 @@ X_STATUS SavedFolder::CreateFolder(const Path& path) {
     const bool is_new = fs::create_directory(path, error);
     return is_new || error ? StatusFrom(error) : X_STATUS_OBJECT_NAME_COLLISION;
   });
-  NoteWhole(path, status);
+  NoteCreation(path, status);
   return status;
 }
 

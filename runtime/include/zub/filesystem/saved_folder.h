@@ -109,6 +109,7 @@ class SavedFolder {
   X_STATUS Change(auto change, bool makes_room = false);
   void NoteMissing(const Path& path, X_STATUS status, auto note);
   void NoteWhole(const Path& path, X_STATUS status);
+  void NoteCreation(const Path& path, X_STATUS status);
   bool WriteHeader(std::string_view header) const;
   X_STATUS MakeOwn(OpenFile& file, bool keep_contents) const;
   std::shared_ptr<OpenFile> FindOpenFile(const Path& path);
@@ -119,6 +120,7 @@ class SavedFolder {
   std::timed_mutex mutex_;
   bool is_ended_ = false;
   bool has_backup_ = false;
+  bool is_made_anew_ = false;                // since the last commit
   std::unique_ptr<FileHandle> backup_lock_;  // tells other runs that somebody works on it
   uint64_t changes_ = 0;
   uint64_t first_change_millis_ = 0;  // since the last commit
