@@ -67,6 +67,28 @@ TEST_F(MemoryExports, TwoThreadsCommitOnePage) {
   });
 }
 
+// One thread has its interrupts disabled, the other its words on a page that a device keeps a copy
+// of.
+TEST_F(MemoryExports, TwoThreadsAllocateWithoutWaitingForEachOther) {
+  guest.Run([&] {
+    const uint32_t page = guest.Call("MmAllocatePhysicalMemory", 0, 0x1000, kReadWrite);
+    const auto allocate = [&](auto place, auto length) {
+      *place = 0;
+      *length = 0x10000;
+      guest.memory.WatchPhysicalRange(guest.memory.PhysicalAddressOf(page), 0x1000, true, false);
+      EXPECT_EQ(guest.Call("NtAllocateVirtualMemory", place, length, kReserve, kReadWrite, 0), 0u);
+    };
+    const auto other = guest.Start([&] {
+      for (int i = 0; i < 200; ++i) {
+        const GlobalLock interrupts_disabled = AcquireGlobalMutex();
+        allocate(base, size);
+      }
+    });
+    for (int i = 0; i < 200; ++i) allocate(guest.At<be_u32>(page), guest.At<be_u32>(page + 4));
+    GuestKernel::Join(other);
+  });
+}
+
 TEST_F(MemoryExports, CommittingClearsNewPagesAndNoOthers) {
   guest.Run([&] {
     ASSERT_EQ(Allocate(0, 0x10000, kReserve), 0u);

@@ -139,7 +139,7 @@ X_STATUS NtAllocateVirtualMemory_entry(MappedPtr<be_u32> base_address,
   // Two threads may commit the same pages: the second goes on, and writes to them, once the first
   // has cleared them.
   static std::mutex commit_mutex;
-  const std::lock_guard lock(commit_mutex);
+  std::unique_lock lock(commit_mutex);
   std::vector<Range> fresh;
   BaseHeap* heap;
   if (type & kMemReset) {
@@ -160,6 +160,7 @@ X_STATUS NtAllocateVirtualMemory_entry(MappedPtr<be_u32> base_address,
   if (!address) return X_STATUS_NO_MEMORY;
 
   if (type & kMemCommit && !(type & kMemNoZero)) ClearRanges(*heap, fresh, heap_protect);
+  lock.unlock();  // the guest's words may lie on a watched page
   *base_address = address;
   *region_size = static_cast<int32_t>(size);
   ZUB_NOISY(Krnl, "[NtAllocateVirtualMemory] -> 0x0 addr={:#x} size={:#x}", address, size);
