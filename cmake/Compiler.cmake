@@ -9,12 +9,11 @@ option(ZUB_TESTS "Build the tests, and take warnings for errors" ON)
 option(ZUB_BENCH "Build the benchmark programs" OFF)
 set(ZUB_SANITIZE "" CACHE STRING "Sanitizers to build with, for example address,undefined")
 
-# Checkouts in different folders share one cache: no path of theirs gets into a key or an object. So do
-# builds that take warnings for errors and those that do not.
+# Checkouts in different folders share one cache: no path of theirs gets into a key or an object.
 find_program(CCACHE ccache)
 if(CCACHE)
-  set(CMAKE_CXX_COMPILER_LAUNCHER ${CMAKE_COMMAND} -E env CCACHE_BASEDIR=${CMAKE_SOURCE_DIR}
-    CCACHE_NOHASHDIR=1 CCACHE_INODECACHE=1 CCACHE_IGNOREOPTIONS=-Werror
+  set(CMAKE_CXX_COMPILER_LAUNCHER ${CMAKE_COMMAND} -E env
+    CCACHE_BASEDIR=${CMAKE_SOURCE_DIR} CCACHE_NOHASHDIR=1 CCACHE_INODECACHE=1
     CCACHE_SLOPPINESS=pch_defines,time_macros,include_file_mtime,include_file_ctime ${CCACHE})
   add_compile_options(-fpch-preprocess)
 endif()
@@ -27,8 +26,9 @@ endif()
 
 # Designated initialisers name only what differs from the default.
 add_compile_options(-Wall -Wextra -Wno-missing-field-initializers)
-# A newer compiler's warning must not stop somebody who only wants to play.
-if(ZUB_TESTS)
+# Another compiler's warning must not stop somebody who only wants to play. With the one that the code
+# is tested with there is none, and what was compiled for playing serves the tests as well.
+if(ZUB_TESTS OR "${CMAKE_CXX_COMPILER_ID} ${CMAKE_CXX_COMPILER_VERSION}" MATCHES "^GNU 12\\.")
   add_compile_options(-Werror)
 endif()
 
