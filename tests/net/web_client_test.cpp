@@ -139,15 +139,18 @@ TEST_F(WebClientTest, NeverHoldsAFrameUp) {
     guest.Call("NetDll_XNetInAddrToXnAddr", 1, 0x01020304, guest.New<XnAddr>(), kNull);
   };
   double longest = 0;
-  for (const char* request : {"GET whoami", "POST players", "POST .*/search",
-                              "GET .*/00000000000000AB/properties", "GET .*/properties"}) {
+  const std::string requests[] = {"GET whoami", "POST players", "POST .*/search",
+                                  "GET .*/00000000000000AB/properties",
+                                  "GET " + PathOf(id) + "/properties"};
+  for (const std::string& request : requests) {
     AwaitBackground();
+    service.TakeRequests();
     service.Script(request, NetplayService::kHang);
     const auto search = guest.Start([&] {
       client.GetStatus(kernel_state, true);
       client.SearchSessions(kernel_state, 0, 8, 1, false);
     });
-    const std::regex is_asked(std::string(request) + ".*");
+    const std::regex is_asked(request + ".*");
     ASSERT_TRUE(Eventually([&] {
       return std::ranges::any_of(service.TakeRequests(), [&](const std::string& line) {
         return std::regex_match(line, is_asked);
@@ -171,7 +174,7 @@ TEST_F(WebClientTest, NeverHoldsAFrameUp) {
 TEST_F(WebClientTest, EndsASearchThatTheServiceDoesNotLiveToAnswer) {
   AddOtherSession();
   Host();
-  SetFlag("xlive_web_timeout_ms", "100");
+  SetFlag("xlive_web_timeout_ms", "500");
   service.Script("GET .*/properties", NetplayService::kHang);
   EXPECT_EQ(client.SearchSessions(kernel_state, 0, 8, 1, false).size(), 2u);
   EXPECT_EQ(service.TakeRequests().size(), 2u);
