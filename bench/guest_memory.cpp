@@ -86,7 +86,7 @@ void WatchFault(benchmark::State& state) {
   uint32_t offset = 0;
   for (auto _ : state) {
     offset = (offset + kPage) % kBlock;
-    GuestMemory().WatchPhysicalRange(physical + offset, kPage, true, false);
+    GuestMemory().WatchPhysicalRange(physical + offset, kPage);
     state.SetIterationTime(SecondsOf(
         [&] { *GuestMemory().TranslateVirtual<volatile uint32_t>(address + offset) = 1; }));
   }
@@ -109,10 +109,8 @@ void ArmWatchesOfBlock(benchmark::State& state) {
   const uint32_t address = PhysicalBlock();
   const uint32_t physical = GuestMemory().PhysicalAddressOf(address);
   for (auto _ : state) {
-    state.SetIterationTime(
-        SecondsOf([&] { GuestMemory().WatchPhysicalRange(physical, kBlock, true, false); }));
-    GuestMemory().TriggerPhysicalWriteCallbacks(zub::AcquireGlobalMutex(), address, kBlock, true,
-                                                true);
+    state.SetIterationTime(SecondsOf([&] { GuestMemory().WatchPhysicalRange(physical, kBlock); }));
+    GuestMemory().ReportWrite(physical, kBlock);
     GuestMemory().FillGuest(address, kBlock, 1);
   }
 }

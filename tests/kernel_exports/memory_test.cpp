@@ -75,7 +75,7 @@ TEST_F(MemoryExports, TwoThreadsAllocateWithoutWaitingForEachOther) {
     const auto allocate = [&](auto place, auto length) {
       *place = 0;
       *length = 0x10000;
-      guest.memory.WatchPhysicalRange(guest.memory.PhysicalAddressOf(page), 0x1000, true, false);
+      guest.memory.WatchPhysicalRange(guest.memory.PhysicalAddressOf(page), 0x1000);
       EXPECT_EQ(guest.Call("NtAllocateVirtualMemory", place, length, kReserve, kReadWrite, 0), 0u);
     };
     const auto other = guest.Start([&] {

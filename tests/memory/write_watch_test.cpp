@@ -40,7 +40,7 @@ struct WriteWatchTest : GuestMemoryTest {
   }
 
   bool Watch(uint32_t offset, uint32_t length) {
-    return memory.WatchPhysicalRange(physical + offset, length, true, false);
+    return memory.WatchPhysicalRange(physical + offset, length);
   }
 
   // What a write reports, relative to the block.
@@ -93,13 +93,15 @@ TEST_F(WriteWatchTest, CallbacksLimitWhatIsNoLongerWatched) {
   EXPECT_EQ(Write(address).size(), 0u);
 }
 
-TEST_F(WriteWatchTest, EachViewKeepsItsOwnWatches) {
+TEST_F(WriteWatchTest, AWriteThroughAnyViewIsReportedOnce) {
   // Where only the first view has allocated it.
   const uint32_t alias = 0xE0000000 + physical - kPage;
+  answer = {physical, kPage};
   Watch(0, 0x10000);
   EXPECT_EQ(Write(address).size(), 1u);
-  EXPECT_EQ(Write(alias), (std::vector<Report>{{0, kPage, false}}));
-  EXPECT_TRUE(Write(alias + kPage).empty());
+  EXPECT_TRUE(Write(alias).empty());
+  EXPECT_EQ(Write(alias + kPage), (std::vector<Report>{{kPage, kPage, false}}));
+  EXPECT_TRUE(Write(address + kPage).empty());
 }
 
 TEST_F(WriteWatchTest, MemoryThatChangesHandsCountsAsWritten) {
@@ -116,16 +118,6 @@ TEST_F(WriteWatchTest, MemoryThatChangesHandsCountsAsWritten) {
                                      kMemoryProtectReadWrite);
             }),
             whole);
-  EXPECT_EQ(reported([&] {
-              return memory.TriggerPhysicalWriteCallbacks(zub::AcquireGlobalMutex(), address, 1,
-                                                          true, true);
-            }),
-            (std::vector<Report>{{physical, kPage, true}}));
-  EXPECT_EQ(reported([&] {
-              return !memory.TriggerPhysicalWriteCallbacks(zub::AcquireGlobalMutex(), address, 1,
-                                                           false, true);
-            }).size(),
-            0u);
   EXPECT_EQ(reported([&] { return heap.Release(address); }), whole);
   // A copy may have been made while the memory was nobody's.
   EXPECT_EQ(reported([&] {
@@ -135,6 +127,28 @@ TEST_F(WriteWatchTest, MemoryThatChangesHandsCountsAsWritten) {
                      again == address;
             }),
             whole);
+}
+
+TEST_F(WriteWatchTest, TheHostsOwnWritesConcernOnlyWhoKeepsACopy) {
+  Watch(0, 2 * kPage);
+  const auto reported = [&](uint32_t start, uint32_t length) {
+    reports.clear();
+    memory.ReportWrite(start, length);
+    return reports;
+  };
+  {
+    // A guest may hold the lock while it waits for this very write.
+    const zub::GlobalLock held_by_guest = zub::AcquireGlobalMutex();
+    std::thread([&] {
+      EXPECT_TRUE(reported(physical + 2 * kPage, kPage).empty());
+      EXPECT_TRUE(reported(memory.PhysicalAddressOf(0x10000), kPage).empty());
+    }).join();
+  }
+  EXPECT_EQ(reported(physical + kPage + 5, 1),
+            (std::vector<Report>{{physical + kPage, kPage, true}}));
+  EXPECT_TRUE(reported(physical + kPage, 1).empty());
+  EXPECT_TRUE(Write(address + kPage).empty());
+  EXPECT_EQ(Write(address).size(), 1u);
 }
 
 TEST_F(WriteWatchTest, WatchesOutliveChangesOfProtection) {
@@ -165,7 +179,7 @@ TEST_F(WriteWatchTest, AWriteThatTheGuestMayNotMakeIsFatal) {
   uint32_t read_only;
   ASSERT_TRUE(HeapAt(address).Alloc(0x10000, 0, kMemoryAllocationReserveCommit, kMemoryProtectRead,
                                     false, &read_only));
-  memory.WatchPhysicalRange(memory.PhysicalAddressOf(read_only), kPage, true, false);
+  memory.WatchPhysicalRange(memory.PhysicalAddressOf(read_only), kPage);
   EXPECT_DEATH(*memory.TranslateVirtual<volatile uint8_t>(read_only) = 1,
                "Unhandled guest physical write fault");
 
@@ -232,14 +246,37 @@ TEST_F(WriteWatchTest, CopiesStayTrueWhileThreadsWriteAndProtect) {
   }
 }
 
+// Every other page is watched, and the guest writes to all the others. The host allows some 65,000
+// separate mappings; each watch by itself would take six.
+TEST_F(WriteWatchTest, ManySmallWatchesTakeFewOfTheHostsMappings) {
+  constexpr uint32_t kSize = 0x6000000;
+  uint32_t block;
+  ASSERT_TRUE(
+      HeapAt(0xA0000000)
+          .Alloc(kSize, 0, kMemoryAllocationReserveCommit, kMemoryProtectReadWrite, false, &block));
+  const uint32_t start = memory.PhysicalAddressOf(block);
+  const size_t before = zub::test::CountHostMappings();
+  for (uint32_t offset = 0; offset < kSize; offset += 2 * kPage) {
+    ASSERT_TRUE(memory.WatchPhysicalRange(start + offset, kPage));
+  }
+  EXPECT_LT(zub::test::CountHostMappings() - before, 20u);
+
+  EXPECT_TRUE(Write(block + kPage).empty()) << "the pages beside it are watched still";
+  EXPECT_EQ(Write(block).size(), 1u);
+  answer = {start, kSize};
+  for (uint32_t offset = kPage; offset < kSize; offset += 2 * kPage) Write(block + offset);
+  EXPECT_LT(zub::test::CountHostMappings() - before, 3000u);
+}
+
 // The host allows some 65,000 separate mappings and refuses more.
 TEST_F(WriteWatchTest, NoWriteIsMissedWhenTheHostsMappingsRunOut) {
   EXPECT_TRUE(Watch(0, 8 * kPage));
   if (!zub::test::ExhaustHostMappings()) GTEST_SKIP() << "this host has no such limit";
 
   reports.clear();
-  EXPECT_FALSE(Watch(12 * kPage, kPage));
-  EXPECT_EQ(reports, (std::vector<Report>{{physical + 12 * kPage, kPage, true}}));
+  const uint32_t elsewhere = 128 * kPage;
+  EXPECT_FALSE(Watch(elsewhere, kPage));
+  EXPECT_EQ(reports, (std::vector<Report>{{physical + elsewhere, kPage, true}}));
 
   answer = {physical + 3 * kPage, kPage};
   EXPECT_EQ(Write(address + 3 * kPage),

@@ -296,7 +296,7 @@ TEST_F(SocketsTest, ReceiveIntoWatchedMemory) {
       nullptr);
   const uint32_t buffer =
       guest.memory.AllocKernelMemory(0x1000, 0x1000, memory::kKernelMemoryPhysical);
-  guest.memory.WatchPhysicalRange(guest.memory.PhysicalAddressOf(buffer), 0x1000, true, false);
+  guest.memory.WatchPhysicalRange(guest.memory.PhysicalAddressOf(buffer), 0x1000);
   guest.Run([&] {
     const Bound udp = Udp();
     Send(udp, udp, "picture");

@@ -1,9 +1,18 @@
 // A host that has no room for one more change of protection.
 #pragma once
 
+#include <algorithm>
+#include <fstream>
+#include <iterator>
+
 #include "zub/core/host_memory.h"
 
 namespace zub::test {
+
+inline size_t CountHostMappings() {
+  std::ifstream maps("/proc/self/maps");
+  return std::count(std::istreambuf_iterator<char>(maps), {}, '\n');
+}
 
 // False when it allows millions of them. What it took stays taken.
 inline bool ExhaustHostMappings() {

@@ -134,10 +134,10 @@ class MirroredMemory final : public graphics::SharedMemory {
   using SharedMemory::PrepareForTraceDownload;
 
   // Since the last call.
-  std::vector<graphics::PageRange> TakeUploads() { return std::exchange(uploads_, {}); }
+  std::vector<PageRange> TakeUploads() { return std::exchange(uploads_, {}); }
 
   std::vector<uint8_t> buffer;
-  std::vector<graphics::PageRange> allocated_granules;
+  std::vector<PageRange> allocated_granules;
   bool can_allocate = true;
 
  private:
@@ -145,8 +145,8 @@ class MirroredMemory final : public graphics::SharedMemory {
     if (can_allocate) allocated_granules.push_back({first, count});
     return can_allocate;
   }
-  bool UploadRanges(std::span<const graphics::PageRange> ranges) override {
-    for (const graphics::PageRange pages : ranges) {
+  bool UploadRanges(std::span<const PageRange> ranges) override {
+    for (const PageRange pages : ranges) {
       uploads_.push_back(pages);
       const auto [start, length] = BytesOf(pages);
       MakeRangeValid(start, length, false);
@@ -161,7 +161,7 @@ class MirroredMemory final : public graphics::SharedMemory {
     std::memcpy(&buffer[range.start], memory().HostAddressOfPhysical(range.start), range.length);
   }
 
-  std::vector<graphics::PageRange> uploads_;
+  std::vector<PageRange> uploads_;
 };
 
 // Its index buffers are host memory.

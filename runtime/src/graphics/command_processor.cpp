@@ -271,7 +271,7 @@ bool CommandProcessor::WritePhysical(uint32_t address, const void* data, uint32_
 }
 
 void CommandProcessor::ReportWrite(uint32_t physical_address, uint32_t size) {
-  memory_.ReportHostWrite(physical_address, size);
+  memory_.ReportWrite(physical_address, size);
 }
 
 CommandProcessor::ReadbackResolveMode CommandProcessor::ParseReadbackResolveMode(bool legacy) {

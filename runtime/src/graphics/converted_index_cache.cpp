@@ -25,7 +25,7 @@ std::optional<ConvertedIndexCache::HostIndices> ConvertedIndexCache::Lookup(
         },
         this);
   }
-  memory_.WatchPhysicalRange(key.base, key.size(), true, false);
+  memory_.WatchPhysicalRange(key.base, key.size());
   return std::nullopt;
 }
 

@@ -12,7 +12,7 @@
 #include <utility>
 #include <vector>
 
-#include "zub/graphics/page_bitmap.h"
+#include "zub/core/page_bitmap.h"
 #include "zub/graphics/primitive_processor.h"
 
 namespace zub::memory {

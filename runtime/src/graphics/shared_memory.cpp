@@ -154,9 +154,8 @@ void SharedMemory::MakeRangeValid(uint32_t start, uint32_t length, bool written_
   // A page that the host refuses to watch is uploaded each time. What only the GPU has could not
   // come back: it stays, at the risk of missing a write.
   const ByteRange bytes = BytesOf(pages);
-  const bool stays = !write_callback_ ||
-                     memory_.WatchPhysicalRange(bytes.start, bytes.length, true, false) ||
-                     written_by_gpu;
+  const bool stays =
+      !write_callback_ || memory_.WatchPhysicalRange(bytes.start, bytes.length) || written_by_gpu;
   valid_pages_.Assign(pages, stays);
   used_pages_.Assign(pages, true);
   gpu_written_pages_.ForEachRun(pages, !written_by_gpu,
@@ -186,14 +185,13 @@ void SharedMemory::RangeWrittenByPacket(uint32_t start, uint32_t length) {
   const PageRange pages = PagesOf(start, length);
   gpu_written_pages_.ForEachRun(pages, false, [&](PageRange of_cpu) {
     const ByteRange written = Overlap(BytesOf(of_cpu), start, length);
-    memory_.ReportHostWrite(written.start, written.length);
+    memory_.ReportWrite(written.start, written.length);
   });
   gpu_written_pages_.ForEachRun(pages, true, [&](PageRange of_gpu) {
     const ByteRange whole = BytesOf(of_gpu);
+    memory_.ReportWrite(whole.start, whole.length, write_callback_);
     {
       GlobalLock lock = AcquireGlobalMutex();
-      memory_.ReportPhysicalWrite({whole.start, whole.start + whole.length - 1}, true,
-                                  write_callback_);
       FireWatches(lock, of_gpu, true);
     }
     if (EnsureHostGpuMemoryAllocated(of_gpu)) UploadBytes(Overlap(whole, start, length));

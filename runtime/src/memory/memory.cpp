@@ -19,7 +19,6 @@ namespace zub::memory {
 namespace {
 
 constexpr uint64_t kPhysicalOffset = 0x100000000;  // in the mapping and from the membase on
-constexpr uint32_t kPhysicalSize = 0x20000000;
 constexpr uint64_t kMappingSize = kPhysicalOffset + kPhysicalSize - 1;
 
 // Each view's place behind the membase, and what it shows of the mapping.
@@ -63,7 +62,6 @@ Memory::Memory()
 Memory::~Memory() {
   active_memory = nullptr;
   mmio_handler_.reset();
-  physical_write_callbacks_.clear();
   for (BaseHeap* heap : std::initializer_list<BaseHeap*>{
            &heaps_.v00000000, &heaps_.v40000000, &heaps_.v80000000, &heaps_.v90000000,
            &heaps_.vA0000000, &heaps_.vC0000000, &heaps_.vE0000000, &heaps_.physical}) {
@@ -217,11 +215,6 @@ uint8_t* Memory::HostRange(uint32_t address, uint32_t length, PageAccess needed_
   return HostAddressOfPhysical(heap->PhysicalAddressOf(address));
 }
 
-void Memory::ReportWrittenRange(uint32_t address, uint32_t length) {
-  if (!length || PhysicalAddressOf(address) == UINT32_MAX) return;
-  TriggerPhysicalWriteCallbacks(AcquireGlobalMutex(), address, length, true, true);
-}
-
 BaseHeap* Memory::HeapForAllocation(bool physical, uint32_t page_size) {
   if (!physical) {
     if (page_size <= 0x1000) return &heaps_.v00000000;
@@ -340,62 +333,41 @@ bool Memory::HasFunctionTables() {
 PhysicalWriteCallback* Memory::AddPhysicalWriteCallback(PhysicalWriteFunction function,
                                                         void* context) {
   const GlobalLock lock = AcquireGlobalMutex();
-  return physical_write_callbacks_
-      .emplace_back(std::make_unique<PhysicalWriteCallback>(function, context))
-      .get();
+  return write_watches_.Add(function, context);
 }
 
 void Memory::RemovePhysicalWriteCallback(PhysicalWriteCallback* callback) {
   const GlobalLock lock = AcquireGlobalMutex();
-  std::erase_if(physical_write_callbacks_,
-                [callback](const auto& entry) { return entry.get() == callback; });
+  write_watches_.Remove(callback);
 }
 
-bool Memory::WatchPhysicalRange(uint32_t physical_address, uint32_t length, bool write_watch,
-                                bool no_access) {
+bool Memory::WatchPhysicalRange(uint32_t physical_address, uint32_t length) {
+  const PageRange pages = HostPagesOf(physical_address, length);
   const GlobalLock lock = AcquireGlobalMutex();
+  if (write_watches_.AreWatched(pages)) return true;
+  write_watches_.Watch(pages);
   bool complete = true;
-  for (PhysicalHeap* heap : {&heaps_.vA0000000, &heaps_.vC0000000, &heaps_.vE0000000}) {
-    complete &= heap->WatchRange(physical_address, length, write_watch, no_access);
+  for (PhysicalHeap* view : {&heaps_.vA0000000, &heaps_.vC0000000, &heaps_.vE0000000}) {
+    complete &= view->Close(pages);
   }
-  if (!complete) {
-    const uint32_t last = std::min(length - 1, kPhysicalSize - 1 - physical_address);
-    ReportPhysicalWrite({physical_address, physical_address + last}, true);
-  }
+  if (!complete) ReportWrite(physical_address, length);
   return complete;
 }
 
-PhysicalRange Memory::ReportPhysicalWrite(PhysicalRange written, bool exact,
-                                          const PhysicalWriteCallback* except) {
-  PhysicalRange unneeded{0, UINT32_MAX};
-  // By index: callbacks may add others.
-  for (size_t i = 0; i < physical_write_callbacks_.size(); ++i) {
-    if (physical_write_callbacks_[i].get() == except) continue;
-    const auto [function, context] = *physical_write_callbacks_[i];
-    const auto [start, length] =
-        function(context, written.first, written.last - written.first + 1, exact);
-    const uint64_t last = uint64_t{start} + std::max<uint32_t>(length, 1) - 1;
-    unneeded.first = std::max(unneeded.first, start);
-    unneeded.last = static_cast<uint32_t>(std::min<uint64_t>(unneeded.last, last));
-  }
-  return unneeded;
+void Memory::ReportWrite(uint32_t physical_address, uint32_t length,
+                         const PhysicalWriteCallback* except) {
+  const PageRange pages = HostPagesOf(physical_address, length);
+  if (!write_watches_.MayTouch(pages)) return;
+  const GlobalLock lock = AcquireGlobalMutex();
+  write_watches_.Report(pages, except);
 }
 
-bool Memory::TriggerPhysicalWriteCallbacks(GlobalLock lock, uint32_t address, uint32_t length,
-                                           bool is_write, bool exact) {
-  BaseHeap* heap = HeapForAddress(address);
-  if (!heap || heap->heap_type() != HeapType::kPhysical) return false;
-  return static_cast<PhysicalHeap*>(heap)->InvalidateWatchedRange(std::move(lock), address, length,
-                                                                  is_write, exact);
-}
-
-// Watches are set in all views at once, so one of them knows whether anybody cares. The lock is
-// taken only then: the guest may hold it while it waits for what a device has written.
-void Memory::ReportHostWrite(uint32_t physical_address, uint32_t length) {
-  PhysicalHeap& view = heaps_.vA0000000;
-  const uint32_t address = view.heap_base() + physical_address;
-  if (!view.MayBeWatched(address, length)) return;
-  view.InvalidateWatchedRange(AcquireGlobalMutex(), address, length, true, true);
+// Those that it touches, as far as they exist.
+PageRange Memory::HostPagesOf(uint32_t physical_address, uint32_t length) const {
+  if (length == 0 || physical_address >= kPhysicalSize) return {};
+  const uint32_t last = physical_address + std::min(length, kPhysicalSize - physical_address) - 1;
+  const uint32_t first_page = physical_address / system_page_size_;
+  return {first_page, last / system_page_size_ - first_page + 1};
 }
 
 bool Memory::AccessViolationCallback(GlobalLock lock, void* context, void* host_address,
@@ -405,11 +377,26 @@ bool Memory::AccessViolationCallback(GlobalLock lock, void* context, void* host_
   // The physical view itself is never watched.
   if (host_byte < memory.virtual_membase_ || host_byte >= memory.physical_membase_) return false;
   const uint32_t address = memory.GuestAddressOf(host_byte);
-  if (memory.PhysicalAddressOf(address) == UINT32_MAX) return false;
-  const bool was_watched =
-      memory.TriggerPhysicalWriteCallbacks(AcquireGlobalMutex(), address, 1, is_write, false);
-  return was_watched ||
-         (is_write && memory.RecoverStaleProtection(std::move(lock), address, host_byte));
+  if (!is_write || memory.PhysicalAddressOf(address) == UINT32_MAX) return false;
+  return memory.AdmitWrite(address) ||
+         memory.RecoverStaleProtection(std::move(lock), address, host_byte);
+}
+
+// A page that is closed may only lie beside a watched one. It is opened alone then, while the host
+// has mappings for that; after that the write counts as one to the watched pages too.
+bool Memory::AdmitWrite(uint32_t address) {
+  constexpr uint32_t kMostPieces = 1024;
+  auto& view = static_cast<PhysicalHeap&>(*HeapForAddress(address));
+  const uint32_t page = view.PhysicalAddressOf(address) / system_page_size_;
+  if (!view.IsClosed(page)) return false;
+  const bool is_beside = !write_watches_.AreWatched({page, 1}) && view.CountPieces() < kMostPieces;
+  if (!view.Open(is_beside ? write_watches_.UnwatchedAround(page)
+                           : write_watches_.ReportGuestWrite(page))) {
+    // Opening a part takes one more mapping, and none was left. Opening everything takes none.
+    ReportWrite(0, kPhysicalSize);
+    view.Open(HostPagesOf(0, kPhysicalSize));
+  }
+  return true;
 }
 
 // A write that no watch explains. The guest may be allowed it all the same, when the host's page

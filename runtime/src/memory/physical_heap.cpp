@@ -1,16 +1,18 @@
-// The views of physical memory: their allocations, which the physical heap has to grant, and the
-// write watches over their pages.
+// The views of physical memory: their allocations, which the physical heap has to grant, and their
+// part of the write watches.
 //
 // One rule holds for each host page of a view: it allows what the view's page table allows the
-// guest, but no write while it is watched. So the next write to a watched page is always reported,
-// also when its protection has changed since. Pages that the view has not committed are open: there
-// the guest reaches what it has allocated through another view.
+// guest, but no write while it is closed. So the next write to a watched page always faults, also
+// when its protection has changed since. Pages that the view has not committed allow everything:
+// there the guest reaches what it has allocated through another view.
+//
+// Each change of protection from one page to the next takes one of the host's mappings, and a
+// process has few. So pages are closed in whole blocks, whoever watches only one of them.
 //
 // Who changes pages holds GlobalMutex from before the physical heap grants the change until the
 // view has followed. Between the two the watches end, if the memory changes hands.
 
 #include <algorithm>
-#include <bit>
 
 #include "zub/core/log.h"
 #include "zub/memory/heap.h"
@@ -19,19 +21,7 @@
 namespace zub::memory {
 namespace {
 
-// The write callbacks may widen a request to the blocks of this size that it lies in.
-constexpr uint32_t kUnwatchBlock = 0x400000;
-
-// Calls `action` with each word of watch bits that the pages touch, and the mask of their bits.
-template <class Words, class Action>
-void ForEachWatchWord(Words& words, uint32_t first, uint32_t last, Action&& action) {
-  for (uint32_t word = first / 64; word <= last / 64; ++word) {
-    uint64_t mask = ~uint64_t{0};
-    if (word == first / 64) mask &= ~uint64_t{0} << (first % 64);
-    if (word == last / 64) mask &= ~uint64_t{0} >> (63 - last % 64);
-    action(words[word], mask);
-  }
-}
+constexpr uint32_t kPagesPerBlock = PageBitmap::kPagesPerWord;
 
 }  // namespace
 
@@ -42,7 +32,7 @@ void PhysicalHeap::Initialize(Memory* memory, uint8_t* membase, HeapType heap_ty
                        heap_base >= kTopViewBase ? kTopViewShift : 0);
   parent_heap_ = parent;
   system_page_size_ = static_cast<uint32_t>(HostPageSize());
-  watch_bits_ = std::vector<std::atomic<uint64_t>>(AllHostPages().last / 64 + 1);
+  closed_pages_ = PageBitmap(AllHostPages().end());
 }
 
 // Allocations.
@@ -103,7 +93,7 @@ bool PhysicalHeap::AllocFixed(uint32_t address, uint32_t size, uint32_t alignmen
 // Takes what the physical heap has granted, or gives it back.
 BaseHeap::Outcome PhysicalHeap::Pin(uint32_t address, uint64_t size, uint32_t allocation_type,
                                     uint32_t protect) {
-  EndWatches(address, size);
+  memory_->ReportWrite(PhysicalAddressOf(address), static_cast<uint32_t>(size));
   const Outcome pinned = TakeFixed(address, size, allocation_type, protect);
   if (pinned.error && (allocation_type & kMemoryAllocationReserve)) {
     parent_heap_->FreeRegion(PhysicalAddressOf(address), nullptr);
@@ -147,13 +137,11 @@ bool PhysicalHeap::Release(uint32_t address, uint32_t* out_region_size) {
   return Report(unpinned);
 }
 
-// Leaves the pages open: their memory may come back through another view.
 void PhysicalHeap::Abandon(uint32_t address, uint32_t size) {
-  const std::optional<HostPages> pages = HostPagesOf(PhysicalAddressOf(address), size);
-  if (!pages) return;
-  EndWatches(address, size);
+  const uint32_t physical_address = PhysicalAddressOf(address);
+  memory_->ReportWrite(physical_address, size);
   DecommitPages(address, size);
-  OpenHostPages(*pages);
+  ApplyAccess({physical_address / system_page_size_, size / system_page_size_});
 }
 
 bool PhysicalHeap::Protect(uint32_t address, uint32_t size, uint32_t protect,
@@ -180,34 +168,17 @@ void PhysicalHeap::WidenToPages(uint32_t* address, uint32_t* size) const {
       std::min<uint64_t>(RoundToPages(uint64_t{in_page} + *size), heap_end() - *address + 1));
 }
 
-// Watches.
+// The host's protection.
 
-std::optional<PhysicalHeap::HostPages> PhysicalHeap::HostPagesOf(uint64_t physical_address,
-                                                                 uint64_t length) const {
-  const uint64_t start = std::max<uint64_t>(physical_address, host_address_offset_);
-  const uint64_t end =
-      std::min(physical_address + length, uint64_t{host_address_offset_} + heap_size_);
-  if (start >= end) return std::nullopt;
-  return HostPages{static_cast<uint32_t>(start / system_page_size_),
-                   static_cast<uint32_t>((end - 1) / system_page_size_)};
+PageRange PhysicalHeap::AllHostPages() const {
+  return {host_address_offset_ / system_page_size_, heap_size_ / system_page_size_};
 }
 
-bool PhysicalHeap::IsWatched(uint32_t host_page) const {
-  return watch_bits_[host_page / 64] >> (host_page % 64) & 1;
-}
-
-uint64_t PhysicalHeap::CountWatched(HostPages pages) const {
-  uint64_t count = 0;
-  ForEachWatchWord(watch_bits_, pages.first, pages.last,
-                   [&](uint64_t word, uint64_t mask) { count += std::popcount(word & mask); });
-  return count;
-}
-
-void PhysicalHeap::SetWatched(HostPages pages, bool watched) {
-  ForEachWatchWord(watch_bits_, pages.first, pages.last,
-                   [&](std::atomic<uint64_t>& word, uint64_t mask) {
-                     watched ? word.fetch_or(mask) : word.fetch_and(~mask);
-                   });
+// The part of the range that the view has.
+PageRange PhysicalHeap::Reach(PageRange pages) const {
+  const PageRange all = AllHostPages();
+  const uint32_t first = std::clamp(pages.first, all.first, all.end());
+  return {first, std::clamp(pages.end(), first, all.end()) - first};
 }
 
 PageAccess PhysicalHeap::GuestAccess(uint32_t host_page) const {
@@ -216,14 +187,17 @@ PageAccess PhysicalHeap::GuestAccess(uint32_t host_page) const {
   return page.committed ? ToPageAccess(page.current_protect) : PageAccess::kReadWrite;
 }
 
-// `access_of` answers what each host page is to allow.
+// `access_of` answers what the guest may do with each host page.
 template <class AccessOf>
-bool PhysicalHeap::ProtectHostPages(HostPages pages, AccessOf&& access_of) const {
+bool PhysicalHeap::ProtectHostPages(PageRange pages, AccessOf&& access_of) const {
+  const auto allowed = [&](uint32_t page) {
+    return IsClosed(page) ? std::min(access_of(page), PageAccess::kRead) : access_of(page);
+  };
   bool complete = true;
-  for (uint32_t first = pages.first; first <= pages.last;) {
-    const PageAccess access = access_of(first);
+  for (uint32_t first = pages.first; first < pages.end();) {
+    const PageAccess access = allowed(first);
     uint32_t end = first + 1;
-    while (end <= pages.last && access_of(end) == access) ++end;
+    while (end < pages.end() && allowed(end) == access) ++end;
     uint8_t* const start = membase_ + heap_base_ + size_t{first} * system_page_size_;
     complete &= HostProtect(start, size_t{end - first} * system_page_size_, access);
     first = end;
@@ -231,79 +205,39 @@ bool PhysicalHeap::ProtectHostPages(HostPages pages, AccessOf&& access_of) const
   return complete;
 }
 
-bool PhysicalHeap::SetHostAccess(uint32_t first_page, uint32_t count, PageAccess access) {
-  const uint64_t offset = uint64_t{first_page} << page_size_shift_;
-  const uint64_t size = uint64_t{count} << page_size_shift_;
-  return ProtectHostPages(*HostPagesOf(host_address_offset_ + offset, size), [&](uint32_t page) {
-    return IsWatched(page) ? std::min(access, PageAccess::kRead) : access;
-  });
-}
-
-bool PhysicalHeap::OpenHostPages(HostPages pages) {
-  SetWatched(pages, false);
+bool PhysicalHeap::ApplyAccess(PageRange pages) const {
   return ProtectHostPages(pages, [this](uint32_t page) { return GuestAccess(page); });
 }
 
-bool PhysicalHeap::WatchRange(uint32_t physical_address, uint32_t length, bool write_watch,
-                              bool no_access) {
-  const std::optional<HostPages> pages = HostPagesOf(physical_address, length);
-  if (!write_watch || !pages) return true;
-  const GlobalLock global_lock = AcquireGlobalMutex();
-  if (CountWatched(*pages) == pages->last - pages->first + 1) return true;
-  SetWatched(*pages, true);
-  const PageAccess most = no_access ? PageAccess::kNone : PageAccess::kRead;
-  const bool complete =
-      ProtectHostPages(*pages, [&](uint32_t page) { return std::min(GuestAccess(page), most); });
-  if (!complete) OpenHostPages(*pages);
+bool PhysicalHeap::SetHostAccess(uint32_t first_page, uint32_t count, PageAccess access) {
+  const uint32_t pages_per_page = page_size_ / system_page_size_;
+  return ProtectHostPages(
+      {AllHostPages().first + first_page * pages_per_page, count * pages_per_page},
+      [access](uint32_t) { return access; });
+}
+
+bool PhysicalHeap::Close(PageRange pages) {
+  const uint32_t first = pages.first / kPagesPerBlock * kPagesPerBlock;
+  const uint32_t blocks = (pages.end() - first + kPagesPerBlock - 1) / kPagesPerBlock;
+  bool complete = true;
+  closed_pages_.ForEachRun(Reach({first, blocks * kPagesPerBlock}), false, [&](PageRange open) {
+    closed_pages_.Assign(open, true);
+    if (ApplyAccess(open)) return;
+    complete = false;
+    Open(open);
+  });
   return complete;
 }
 
-// Of memory that changes hands.
-void PhysicalHeap::EndWatches(uint32_t address, uint64_t size) {
-  InvalidateWatchedRange(AcquireGlobalMutex(), address, static_cast<uint32_t>(size), true, true);
+bool PhysicalHeap::Open(PageRange pages) {
+  closed_pages_.Assign(Reach(pages), false);
+  return ApplyAccess(Reach(pages));
 }
 
-// Changes no bit, but has its place among the changes: who sets one later finds the caller's bytes.
-bool PhysicalHeap::MayBeWatched(uint32_t address, uint32_t length) {
-  const std::optional<HostPages> pages = HostPagesOf(PhysicalAddressOf(address), length);
-  uint64_t found = 0;
-  if (pages) {
-    ForEachWatchWord(
-        watch_bits_, pages->first, pages->last,
-        [&](std::atomic<uint64_t>& word, uint64_t mask) { found |= word.fetch_or(0) & mask; });
-  }
-  return found != 0;
-}
-
-bool PhysicalHeap::InvalidateWatchedRange(GlobalLock, uint32_t address, uint32_t length,
-                                          bool is_write, bool exact) {
-  const std::optional<HostPages> request = HostPagesOf(PhysicalAddressOf(address), length);
-  if (!is_write || !request || !CountWatched(*request)) return false;
-
-  // The callbacks see whole host pages.
-  const auto byte_range = [this](HostPages pages) {
-    return PhysicalRange{
-        std::max(pages.first * system_page_size_, host_address_offset_),
-        std::min((pages.last + 1) * system_page_size_, host_address_offset_ + heap_size_) - 1};
-  };
-  const PhysicalRange written = byte_range(*request);
-  const PhysicalRange unneeded = memory_->ReportPhysicalWrite(written, exact);
-
-  HostPages pages = *request;
-  if (!exact) {
-    const uint32_t first = std::max(std::min(unneeded.first, written.first),
-                                    written.first / kUnwatchBlock * kUnwatchBlock);
-    const uint32_t last =
-        std::min(std::max(unneeded.last, written.last), written.last | (kUnwatchBlock - 1));
-    pages = *HostPagesOf(first, uint64_t{last} - first + 1);
-  }
-  if (!OpenHostPages(pages)) {
-    // Making part of a run writable takes one more of the host's mappings, and none was left.
-    // Whole runs take none.
-    memory_->ReportPhysicalWrite(byte_range(AllHostPages()), true);
-    OpenHostPages(AllHostPages());
-  }
-  return true;
+uint32_t PhysicalHeap::CountPieces() const {
+  uint32_t count = 0;
+  closed_pages_.ForEachRun(AllHostPages(), true, [&](PageRange) { ++count; });
+  return count;
 }
 
 }  // namespace zub::memory

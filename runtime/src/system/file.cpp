@@ -65,7 +65,7 @@ X_STATUS XFile::Read(uint32_t buffer, uint32_t length, uint64_t byte_offset,
     if (IsCurrentPosition(byte_offset)) byte_offset = position_;
     status = ReadLocked(buffer, length, byte_offset, &bytes_read);
   }
-  GuestMemory()->ReportWrittenRange(buffer, bytes_read);
+  GuestMemory()->ReportWrite(GuestMemory()->PhysicalAddressOf(buffer), bytes_read);
   if (out_bytes_read) *out_bytes_read = bytes_read;
   if (notify_completion) NotifyCompletionPorts({0, apc_context, status, bytes_read});
   return status;
@@ -105,8 +105,8 @@ X_STATUS XFile::ReadScatter(uint32_t segments, uint32_t length, uint64_t byte_of
     if (total && status == X_STATUS_END_OF_FILE) status = X_STATUS_SUCCESS;
   }
   for (uint32_t done = 0; done < total; done += kSegmentSize) {
-    GuestMemory()->ReportWrittenRange(segment[done / kSegmentSize],
-                                      std::min(total - done, kSegmentSize));
+    GuestMemory()->ReportWrite(GuestMemory()->PhysicalAddressOf(segment[done / kSegmentSize]),
+                               std::min(total - done, kSegmentSize));
   }
   if (out_bytes_read) *out_bytes_read = total;
   NotifyCompletionPorts({0, apc_context, status, total});

@@ -47,7 +47,7 @@ class GuestGpu {
   void Write(uint32_t address, const Items& items) {
     const std::span bytes = std::as_bytes(std::span(items));
     std::memcpy(At(address), bytes.data(), bytes.size());
-    kernel.memory.ReportHostWrite(address, static_cast<uint32_t>(bytes.size()));
+    kernel.memory.ReportWrite(address, static_cast<uint32_t>(bytes.size()));
   }
 
   // The GPU's copy of memory, or another buffer of it in the state of a copy source. Both wait for

@@ -11,7 +11,7 @@
 namespace qx4::d3d9 {
 namespace {
 
-using zub::graphics::PageRange;
+using zub::PageRange;
 
 constexpr uint32_t kPrefillPagesPerFrame = 4096;
 constexpr uint32_t kPagesPerBlock = 64;
@@ -77,7 +77,7 @@ std::span<const uint8_t> MemoryMirror::LiveRead(uint32_t address, uint64_t lengt
 uint64_t MemoryMirror::WatchResolve(GuestRange range) {
   const PageRange pages = range.pages();
   resolved_.Assign(pages, true);
-  memory_.WatchPhysicalRange(pages.first * kPageSize, pages.count * kPageSize, true, false);
+  memory_.WatchPhysicalRange(pages.first * kPageSize, pages.count * kPageSize);
   std::lock_guard lock(pending_mutex_);
   return drained_count_ + pending_writes_.size();
 }
@@ -95,7 +95,7 @@ void MemoryMirror::Snapshot(PageRange pages) {
 // Pages that the host refuses to watch are reported as written at once, and so every frame anew.
 void MemoryMirror::ArmWriteWatch(PageRange pages) {
   watch_armed_.ForEachRun(pages, false, [&](PageRange run) {
-    memory_.WatchPhysicalRange(run.first * kPageSize, run.count * kPageSize, true, false);
+    memory_.WatchPhysicalRange(run.first * kPageSize, run.count * kPageSize);
     watch_armed_.Assign(run, true);
   });
 }

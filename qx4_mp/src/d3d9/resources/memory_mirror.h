@@ -17,7 +17,7 @@
 #include <vector>
 
 #include "d3d9/guest_memory.h"
-#include "zub/graphics/page_bitmap.h"
+#include "zub/core/page_bitmap.h"
 
 namespace qx4::d3d9 {
 
@@ -34,11 +34,11 @@ struct GuestRange {
     return length && other.length && address < other.end() && other.address < end();
   }
   // Those that it touches, as far as they exist.
-  zub::graphics::PageRange pages() const;
+  zub::PageRange pages() const;
 };
 
 struct PendingWrite : GuestRange {
-  zub::graphics::PageRange unwatched;  // by it, and so perhaps written since
+  zub::PageRange unwatched;  // by it, and so perhaps written since
 };
 
 // The writes of one frame.
@@ -48,7 +48,7 @@ struct GuestWrites {
 
   std::vector<PendingWrite> list;  // as they arrived
   uint64_t count_before = 0;       // of all writes, when the list began
-  zub::graphics::PageBitmap pages{kPageCount};
+  zub::PageBitmap pages{kPageCount};
 };
 
 class MemoryMirror {
@@ -80,17 +80,17 @@ class MemoryMirror {
  private:
   static std::pair<uint32_t, uint32_t> OnPhysicalWrite(void* mirror, uint32_t address,
                                                        uint32_t length, bool exact);
-  zub::graphics::PageRange PagesToUnwatch(zub::graphics::PageRange written) const;
-  void Snapshot(zub::graphics::PageRange pages);
-  void ArmWriteWatch(zub::graphics::PageRange pages);
-  void Forget(zub::graphics::PageRange pages);
+  zub::PageRange PagesToUnwatch(zub::PageRange written) const;
+  void Snapshot(zub::PageRange pages);
+  void ArmWriteWatch(zub::PageRange pages);
+  void Forget(zub::PageRange pages);
 
   zub::memory::Memory& memory_;
   uint8_t* const mirror_;  // null when the host has no room for it
-  zub::graphics::PageBitmap mirror_valid_{kPageCount};
-  zub::graphics::PageBitmap watch_armed_{kPageCount};
-  zub::graphics::PageBitmap read_{kPageCount};  // since they were last written
-  zub::graphics::PageBitmap resolved_{kPageCount};
+  zub::PageBitmap mirror_valid_{kPageCount};
+  zub::PageBitmap watch_armed_{kPageCount};
+  zub::PageBitmap read_{kPageCount};  // since they were last written
+  zub::PageBitmap resolved_{kPageCount};
   std::atomic<uint32_t> unwatched_pieces_ = 0;  // when writes were last drained
   std::vector<uint8_t> page_writes_ = std::vector<uint8_t>(kPageCount);
   uint32_t prefill_next_ = 0;

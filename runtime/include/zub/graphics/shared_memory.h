@@ -13,8 +13,8 @@
 #include <span>
 #include <vector>
 
+#include "zub/core/page_bitmap.h"
 #include "zub/graphics/memory_watches.h"
-#include "zub/graphics/page_bitmap.h"
 #include "zub/graphics/xenos.h"
 
 namespace zub::memory {

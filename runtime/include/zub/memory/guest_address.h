@@ -6,6 +6,8 @@
 
 namespace zub {
 
+inline constexpr uint32_t kPhysicalSize = 0x20000000;
+
 inline constexpr uint32_t kTopViewBase = 0xE0000000;
 inline constexpr uint32_t kTopViewShift = 0x1000;
 

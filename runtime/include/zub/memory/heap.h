@@ -5,7 +5,6 @@
 // pin the same pages in their own tables, and they keep the bits of the write watches.
 #pragma once
 
-#include <atomic>
 #include <cstdint>
 #include <mutex>
 #include <optional>
@@ -14,6 +13,7 @@
 #include "zub/core/byte_stream.h"
 #include "zub/core/global_mutex.h"
 #include "zub/core/host_memory.h"
+#include "zub/core/page_bitmap.h"
 
 namespace zub::memory {
 
@@ -185,12 +185,6 @@ class DeviceHeap : public VirtualHeap {
   bool SetHostAccess(uint32_t, uint32_t, PageAccess) override { return true; }
 };
 
-// Bytes of physical memory, the last one included.
-struct PhysicalRange {
-  uint32_t first;
-  uint32_t last;
-};
-
 // A view of physical memory.
 //
 // The host pages of a view are those of physical memory in the same order. A view above 0xE0000000
@@ -215,44 +209,36 @@ class PhysicalHeap : public BaseHeap {
   bool Protect(uint32_t address, uint32_t size, uint32_t protect,
                uint32_t* out_old_protect = nullptr) override;
 
-  // Has the next write to each of the pages reported. False when the host refused that.
-  bool WatchRange(uint32_t physical_address, uint32_t length, bool write_watch, bool no_access);
-
-  // Tells the write callbacks when a watched page lies in the range, and ends its watch. True when
-  // there was one.
-  bool InvalidateWatchedRange(GlobalLock lock, uint32_t address, uint32_t length, bool is_write,
-                              bool exact);
-  // Needs no lock. After false, nobody who keeps a copy has missed what the caller wrote before.
-  bool MayBeWatched(uint32_t address, uint32_t length);
+  // These take host pages, counted from the start of physical memory, and GlobalMutex is held.
+  //
+  // The guest's writes to the pages, and to others beside them, fault from now on. False when the
+  // host refused that.
+  bool Close(PageRange pages);
+  // They no longer do. False when the host refused that.
+  bool Open(PageRange pages);
+  bool IsClosed(uint32_t page) const { return closed_pages_[page]; }
+  // Of the host's mappings, those that the view takes up are about as many.
+  uint32_t CountPieces() const;
 
  protected:
   bool SetHostAccess(uint32_t first_page, uint32_t count, PageAccess access) override;
 
  private:
-  struct HostPages {
-    uint32_t first;
-    uint32_t last;
-  };
-
   Outcome Pin(uint32_t address, uint64_t size, uint32_t allocation_type, uint32_t protect);
   static bool ReportAllocation(const Outcome& granted, const Outcome& pinned);
   void Abandon(uint32_t address, uint32_t size);
   void WidenToPages(uint32_t* address, uint32_t* size) const;
 
-  std::optional<HostPages> HostPagesOf(uint64_t physical_address, uint64_t length) const;
-  HostPages AllHostPages() const { return *HostPagesOf(0, UINT32_MAX); }
-  bool IsWatched(uint32_t host_page) const;
-  uint64_t CountWatched(HostPages pages) const;
-  void SetWatched(HostPages pages, bool watched);
+  PageRange AllHostPages() const;
+  PageRange Reach(PageRange pages) const;
   PageAccess GuestAccess(uint32_t host_page) const;
   template <class AccessOf>
-  bool ProtectHostPages(HostPages pages, AccessOf&& access_of) const;
-  bool OpenHostPages(HostPages pages);
-  void EndWatches(uint32_t address, uint64_t size);
+  bool ProtectHostPages(PageRange pages, AccessOf&& access_of) const;
+  bool ApplyAccess(PageRange pages) const;
 
   VirtualHeap* parent_heap_ = nullptr;
   uint32_t system_page_size_ = 0;
-  std::vector<std::atomic<uint64_t>> watch_bits_;  // one for each host page, set under GlobalMutex
+  PageBitmap closed_pages_;
 };
 
 }  // namespace zub::memory

@@ -19,20 +19,9 @@
 #include "zub/memory/guest_address.h"
 #include "zub/memory/heap.h"
 #include "zub/memory/mmio_handler.h"
+#include "zub/memory/write_watches.h"
 
 namespace zub::memory {
-
-// Told of the first write to a watched range. Answers {start, length} of the physical range that
-// may go unwatched from now on.
-using PhysicalWriteFunction = std::pair<uint32_t, uint32_t> (*)(void* context,
-                                                                uint32_t physical_start,
-                                                                uint32_t physical_length,
-                                                                bool exact);
-
-struct PhysicalWriteCallback {
-  PhysicalWriteFunction function;
-  void* context;
-};
 
 // Kernel allocations: where the block comes from.
 enum KernelMemoryFlags : uint32_t {
@@ -78,9 +67,8 @@ class Memory {
   // A guest range as the host's system calls may use it. Null when the guest has no such memory.
   //
   // Physical memory goes through the view that is never watched: a system call that meets a watched
-  // page fails instead of reporting the access. So what it has written is reported afterwards.
+  // page fails instead of reporting the access. Who has written calls ReportWrite.
   uint8_t* HostRange(uint32_t address, uint32_t length, PageAccess needed_access);
-  void ReportWrittenRange(uint32_t address, uint32_t length);
 
   void ZeroGuest(uint32_t address, uint32_t size);
   void FillGuest(uint32_t address, uint32_t size, uint8_t value);
@@ -105,19 +93,15 @@ class Memory {
 
   PhysicalWriteCallback* AddPhysicalWriteCallback(PhysicalWriteFunction function, void* context);
   void RemovePhysicalWriteCallback(PhysicalWriteCallback* callback);
-  // The first guest write to each of the pages reaches the callbacks. False when the host refused
+  // The guest's next write to each of the pages reaches the callbacks. False when the host refused
   // to watch some of them: the callbacks have been told of a write at once then, and who keeps a
   // copy only after this call has to take the bytes as changed.
-  bool WatchPhysicalRange(uint32_t physical_address, uint32_t length, bool write_watch,
-                          bool no_access);
-  bool TriggerPhysicalWriteCallbacks(GlobalLock lock, uint32_t address, uint32_t length,
-                                     bool is_write, bool exact);
-  // Tells the callbacks, all but `except`, and leaves the watches as they are. Answers what all
-  // agree to leave unwatched. The caller holds GlobalMutex.
-  PhysicalRange ReportPhysicalWrite(PhysicalRange written, bool exact,
-                                    const PhysicalWriteCallback* except = nullptr);
-  // After a write through the physical view, which no watch sees by itself.
-  void ReportHostWrite(uint32_t physical_address, uint32_t length);
+  bool WatchPhysicalRange(uint32_t physical_address, uint32_t length);
+  // Physical memory has changed, and no guest has written it through its views. Takes GlobalMutex
+  // only if somebody keeps a copy: the guest may hold that while it waits for a device. What lies
+  // outside of physical memory, as PhysicalAddressOf answers it, concerns nobody.
+  void ReportWrite(uint32_t physical_address, uint32_t length,
+                   const PhysicalWriteCallback* except = nullptr);
 
   void SumHeapUsage(std::span<BaseHeap* const> heaps, uint32_t* unreserved_pages,
                     uint32_t* used_pages, uint32_t* used_4k_units, uint32_t* used_bytes);
@@ -137,6 +121,8 @@ class Memory {
 
   bool MapViews(uint8_t* base);
   void UnmapViews();
+  PageRange HostPagesOf(uint32_t physical_address, uint32_t length) const;
+  bool AdmitWrite(uint32_t address);
   bool RecoverStaleProtection(GlobalLock lock, uint32_t address, uint8_t* host_address);
   static bool AccessViolationCallback(GlobalLock lock, void* memory, void* host_address,
                                       bool is_write);
@@ -162,7 +148,7 @@ class Memory {
     PhysicalHeap vC0000000;
     PhysicalHeap vE0000000;
   } heaps_;
-  std::vector<std::unique_ptr<PhysicalWriteCallback>> physical_write_callbacks_;
+  WriteWatches write_watches_;
 };
 
 }  // namespace zub::memory

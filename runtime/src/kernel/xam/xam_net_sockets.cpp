@@ -89,7 +89,8 @@ int32_t ReceiveInto(uint32_t buffer, uint32_t length, Receive receive) {
   const int32_t result = receive(*bytes);
   const DWORD error = GetLastError();
   if (result >= 0 || error == WSAEMSGSIZE) {
-    GuestMemory().ReportWrittenRange(buffer, result >= 0 ? result : length);
+    GuestMemory().ReportWrite(GuestMemory().PhysicalAddressOf(buffer),
+                              result >= 0 ? result : length);
   }
   return result >= 0 ? result : SocketError(error);
 }
@@ -126,7 +127,7 @@ class ScatteredMessage {
     for (const Piece& piece : pieces_) {
       const size_t length = std::min(rest.size(), piece.bytes.size());
       std::copy_n(rest.begin(), length, piece.bytes.begin());
-      GuestMemory().ReportWrittenRange(piece.address, length);
+      GuestMemory().ReportWrite(GuestMemory().PhysicalAddressOf(piece.address), length);
       rest = rest.subspan(length);
     }
   }

@@ -5,7 +5,7 @@
 
 #include <cstdint>
 
-#include "zub/graphics/page_bitmap.h"
+#include "zub/core/page_bitmap.h"
 #include "zub/graphics/shared_memory.h"
 
 namespace zub::graphics {

@@ -1,9 +1,9 @@
-#include "zub/graphics/page_bitmap.h"
+#include "zub/core/page_bitmap.h"
 
 #include <algorithm>
 #include <bit>
 
-namespace zub::graphics {
+namespace zub {
 
 void PageBitmap::Assign(PageRange range, bool value) {
   for (uint32_t page = range.first; page < range.end();) {
@@ -34,4 +34,4 @@ PageRange PageBitmap::NextRun(PageRange range, bool value) const {
   return {first, Find(range.From(first), !value) - first};
 }
 
-}  // namespace zub::graphics
+}  // namespace zub

@@ -7,7 +7,7 @@
 #include <cstdint>
 #include <vector>
 
-namespace zub::graphics {
+namespace zub {
 
 struct PageRange {
   uint32_t first;
@@ -54,4 +54,4 @@ class PageBitmap {
   std::vector<std::atomic<uint64_t>> words_;
 };
 
-}  // namespace zub::graphics
+}  // namespace zub
