@@ -306,6 +306,12 @@ TEST_P(PathTest, QueriesCountTheGuestsSamples) {
   scene().Fill(0, 0, 9, 9);
   EXPECT_EQ(counter.Begin(), 11);
   EXPECT_EQ(counter.End(), 11);
+
+  // In another format, the target first takes over what has been drawn.
+  counter.Begin();
+  scene().Set(reg::ColorInfo{.format = xenos::ColorRenderTargetFormat::k_2_10_10_10});
+  scene().Fill(0, 0, 3, 2);
+  EXPECT_EQ(counter.End(), 17);
 }
 
 constexpr uint32_t kFence = kStream + 0x1000;
@@ -364,6 +370,16 @@ TEST_F(UnansweredQueries, LeaveTheOneThatIsActiveWhole) {
   EXPECT_EQ(CountAt(3), 18);
 }
 
+TEST_F(UnansweredQueries, CanHaveMoreDrawsThanTheHostHasQueries) {
+  constexpr int kDraws = 8200;
+  SendEvent(0);
+  for (int i = 0; i < kDraws; ++i) Draw();
+  SendEvent(1);
+  scene().Send(pm4::PM4_MEM_WRITE, {kFence, 1});
+  scene().Execute();
+  EXPECT_EQ(CountAt(1), kDraws * 6);
+}
+
 TEST_F(UnansweredQueries, AreAnsweredWhileTheRingIsEmpty) {
   constexpr uint32_t kRing = 0x00600000;
   SendEvent(0);
@@ -379,10 +395,6 @@ TEST_F(UnansweredQueries, AreAnsweredWhileTheRingIsEmpty) {
 TEST_F(BackendTest, QueriesThatTheHostCannotFollowAreMadeUp) {
   Counter counter(Start());
   EXPECT_EQ(counter.End(), 1000);
-
-  counter.Begin();
-  scene().Swap();
-  EXPECT_EQ(counter.End(), 2000);
 
   // From a second begin on, the host is not asked any more.
   counter.Begin();

@@ -377,25 +377,45 @@ TEST_F(CommandsTest, SeveralThreadsUseTheDeviceAtOnce) {
 
 TEST_F(CommandsTest, QueriesCountSamples) {
   TestDevice& gpu = device();
+  constexpr D3D12_QUERY_TYPE kType = D3D12_QUERY_TYPE_OCCLUSION;
   const D3D12_QUERY_HEAP_DESC desc{D3D12_QUERY_HEAP_TYPE_OCCLUSION, 4, 0};
   ComPtr<ID3D12QueryHeap> queries;
   ASSERT_EQ(gpu->CreateQueryHeap(&desc, IID_PPV_ARGS(queries.ReleaseAndGetAddressOf())), S_OK);
   const auto results = gpu.CreateUpload(Pattern(32));
   const auto read = gpu.CreateBuffer(D3D12_HEAP_TYPE_READBACK, 32);
-  gpu.Run([&](ID3D12GraphicsCommandList& list) {
-    for (UINT i = 0; i < 2; ++i) {
-      Prepare(list, {0, 0, 4, static_cast<LONG>(1 + i)});
-      list.BeginQuery(queries.Get(), D3D12_QUERY_TYPE_OCCLUSION, 1 + i);
-      list.DrawInstanced(3, 1, 0, 0);
-      list.EndQuery(queries.Get(), D3D12_QUERY_TYPE_OCCLUSION, 1 + i);
-    }
-    list.ResolveQueryData(queries.Get(), D3D12_QUERY_TYPE_OCCLUSION, 0, 4, read.Get(), 0);
-  });
   void* data = nullptr;
   read->Map(0, nullptr, &data);
-  const auto* counts = static_cast<const UINT64*>(data);
+  const auto counts = [data] {
+    const auto* first = static_cast<const UINT64*>(data);
+    return std::vector<UINT64>(first, first + 4);
+  };
+  const auto draw_rows = [](ID3D12GraphicsCommandList& list, LONG rows) {
+    Prepare(list, {0, 0, 4, rows});
+    list.DrawInstanced(3, 1, 0, 0);
+  };
+  gpu.Run([&](ID3D12GraphicsCommandList& list) {
+    for (LONG i = 1; i < 3; ++i) {
+      list.BeginQuery(queries.Get(), kType, i);
+      draw_rows(list, i);
+      list.EndQuery(queries.Get(), kType, i);
+    }
+    list.ResolveQueryData(queries.Get(), kType, 0, 4, read.Get(), 0);
+  });
   // Queries that never ran have counted nothing.
-  EXPECT_EQ(std::vector<UINT64>(counts, counts + 4), (std::vector<UINT64>{0, 4, 8, 0}));
+  EXPECT_EQ(counts(), (std::vector<UINT64>{0, 4, 8, 0}));
+
+  // One is used again, for several draws with a copy between them. The others keep their results.
+  gpu.Run([&](ID3D12GraphicsCommandList& list) {
+    list.BeginQuery(queries.Get(), kType, 1);
+    draw_rows(list, 1);
+    list.CopyBufferRegion(read.Get(), 0, results.Get(), 0, 32);
+    draw_rows(list, 2);
+    list.EndQuery(queries.Get(), kType, 1);
+    list.BeginQuery(queries.Get(), kType, 3);
+    list.EndQuery(queries.Get(), kType, 3);
+    list.ResolveQueryData(queries.Get(), kType, 0, 4, read.Get(), 0);
+  });
+  EXPECT_EQ(counts(), (std::vector<UINT64>{0, 12, 8, 0}));
 }
 
 }  // namespace

@@ -1,5 +1,7 @@
 #include "query_heap.h"
 
+#include <cstring>
+
 #include "device.h"
 
 namespace platform::graphics {
@@ -20,9 +22,29 @@ HRESULT QueryHeap::Create(Device& device, const D3D12_QUERY_HEAP_DESC& desc,
   if (vkCreateQueryPool(device.vulkan(), &info, nullptr, &heap->pool_) != VK_SUCCESS) {
     return E_OUTOFMEMORY;
   }
-  heap->has_result_.resize(desc.Count);
+  vkResetQueryPool(device.vulkan(), heap->pool_, 0, desc.Count);
+  heap->has_run_.resize(desc.Count);
+  heap->results_ =
+      Buffer::Create(device.memory(), MemoryKind::kReadback, desc.Count * sizeof(uint64_t));
+  if (!heap->results_) return E_OUTOFMEMORY;
+  std::memset(heap->results_->data(), 0, heap->results_->size());
   *result = std::move(heap);
   return S_OK;
+}
+
+void QueryHeap::Collect(VkCommandBuffer commands, uint32_t first, uint32_t count) {
+  const uint32_t end = first + count;
+  while (first < end) {
+    uint32_t run_end = first;
+    while (run_end < end && has_run_[run_end]) has_run_[run_end++] = false;
+    if (const uint32_t run = run_end - first) {
+      vkCmdCopyQueryPoolResults(commands, pool_, first, run, results(), first * sizeof(uint64_t),
+                                sizeof(uint64_t),
+                                VK_QUERY_RESULT_64_BIT | VK_QUERY_RESULT_WAIT_BIT);
+      vkCmdResetQueryPool(commands, pool_, first, run);
+    }
+    first = run_end + 1;
+  }
 }
 
 }  // namespace platform::graphics

@@ -163,7 +163,7 @@ bool Replay::Run(const CommandStream& list) {
         Do(at.Get<command::ClearTarget>(), at.Items<command::ClearTarget, D3D12_RECT>());
         break;
       case Op::kBeginQuery:
-        Do(at.Get<command::BeginQuery>());
+        Do(at.Get<command::BeginQuery>(), at);
         break;
       case Op::kEndQuery:
         Do(at.Get<command::EndQuery>());
@@ -370,18 +370,30 @@ bool Replay::BindIndexBuffer(uint32_t start, uint32_t& count) {
   return true;
 }
 
+template <class Record>
+void Replay::Count(Record&& record) {
+  const bool is_counted_alone = open_query_ && counts_one_draw_;
+  if (is_counted_alone) StartQuery();
+  record();
+  if (is_counted_alone) FinishQuery();
+}
+
 void Replay::Do(const command::Draw& draw) {
   if (!draw.vertex_count || !draw.instance_count || !PrepareDraw()) return;
-  vkCmdDraw(commands_, draw.vertex_count, draw.instance_count, draw.start_vertex,
-            draw.start_instance);
+  Count([&] {
+    vkCmdDraw(commands_, draw.vertex_count, draw.instance_count, draw.start_vertex,
+              draw.start_instance);
+  });
 }
 
 void Replay::Do(const command::DrawIndexed& draw) {
   uint32_t count = draw.index_count;
   if (!count || !draw.instance_count || !PrepareDraw()) return;
   if (!BindIndexBuffer(draw.start_index, count)) return;
-  vkCmdDrawIndexed(commands_, count, draw.instance_count, draw.start_index, draw.base_vertex,
-                   draw.start_instance);
+  Count([&] {
+    vkCmdDrawIndexed(commands_, count, draw.instance_count, draw.start_index, draw.base_vertex,
+                     draw.start_instance);
+  });
 }
 
 void Replay::Do(const command::Dispatch& dispatch) {
@@ -401,15 +413,20 @@ void Replay::Do(const command::Dispatch& dispatch) {
 
 // Queries
 
-void Replay::Do(const command::BeginQuery& query) {
+// The driver has them begin and end within one rendering, or both outside. Several draws may go to
+// several renderings; one draw has one.
+void Replay::Do(const command::BeginQuery& query, CommandStream::Reader next) {
   EndOpenQuery();
-  // Its last result may still be on its way.
-  rendering_.Barrier();
-  rendering_.Leave();
-  vkCmdResetQueryPool(commands_, query.heap->pool(), query.index, 1);
-  vkCmdBeginQuery(commands_, query.heap->pool(), query.index, VK_QUERY_CONTROL_PRECISE_BIT);
-  query.heap->has_result()[query.index] = false;
+  QueryHeap& heap = *query.heap;
   open_query_ = &query;
+  int draws = 0;
+  for (; next.has_more() && next.op() != Op::kEndQuery; next.Skip()) {
+    draws += next.op() == Op::kDraw || next.op() == Op::kDrawIndexed;
+  }
+  counts_one_draw_ = draws == 1;
+  if (!counts_one_draw_ || heap.has_run(query.index)) rendering_.Leave();
+  if (heap.has_run(query.index)) heap.Collect(commands_, query.index, 1);
+  if (!counts_one_draw_) StartQuery();
 }
 
 void Replay::Do(const command::EndQuery& query) {
@@ -418,32 +435,37 @@ void Replay::Do(const command::EndQuery& query) {
   }
 }
 
-void Replay::EndOpenQuery() {
-  if (!open_query_) return;
-  rendering_.Leave();
+void Replay::StartQuery() {
+  vkCmdBeginQuery(commands_, open_query_->heap->pool(), open_query_->index,
+                  VK_QUERY_CONTROL_PRECISE_BIT);
+}
+
+void Replay::FinishQuery() {
   vkCmdEndQuery(commands_, open_query_->heap->pool(), open_query_->index);
-  open_query_->heap->has_result()[open_query_->index] = true;
+  open_query_->heap->NoteRun(open_query_->index);
   open_query_ = nullptr;
 }
 
-void Replay::Do(const command::ResolveQueries& resolve) {
-  rendering_.LeaveToCopy({resolve.destination, resolve.offset, resolve.count * sizeof(uint64_t)});
-  const VkBuffer destination = resolve.destination->buffer()->handle();
-  const std::vector<bool>& has_result = resolve.heap->has_result();
-  for (uint32_t i = 0; i < resolve.count;) {
-    const bool is_known = has_result[resolve.first + i];
-    uint32_t end = i + 1;
-    while (end < resolve.count && has_result[resolve.first + end] == is_known) ++end;
-    const VkDeviceSize offset = resolve.offset + i * sizeof(uint64_t);
-    if (is_known) {
-      vkCmdCopyQueryPoolResults(commands_, resolve.heap->pool(), resolve.first + i, end - i,
-                                destination, offset, sizeof(uint64_t),
-                                VK_QUERY_RESULT_64_BIT | VK_QUERY_RESULT_WAIT_BIT);
-    } else {
-      vkCmdFillBuffer(commands_, destination, offset, (end - i) * sizeof(uint64_t), 0);
-    }
-    i = end;
+void Replay::EndOpenQuery() {
+  if (!open_query_) return;
+  if (counts_one_draw_) {
+    StartQuery();  // its draw was dropped
+  } else {
+    rendering_.Leave();
   }
+  FinishQuery();
+}
+
+void Replay::Do(const command::ResolveQueries& resolve) {
+  QueryHeap& heap = *resolve.heap;
+  const VkBufferCopy region{resolve.first * sizeof(uint64_t), resolve.offset,
+                            resolve.count * sizeof(uint64_t)};
+  rendering_.Barrier();
+  rendering_.Leave();
+  heap.Collect(commands_, resolve.first, resolve.count);
+  rendering_.Barrier();
+  rendering_.LeaveToCopy({resolve.destination, region.dstOffset, region.size});
+  vkCmdCopyBuffer(commands_, heap.results(), resolve.destination->buffer()->handle(), 1, &region);
 }
 
 }  // namespace platform::graphics

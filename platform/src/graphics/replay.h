@@ -28,9 +28,13 @@ class Replay {
   void Do(const command::SetTargets& set, const Descriptor* views);
   void Do(const command::ClearDepthStencil& clear, const D3D12_RECT* rectangles);
   void Do(const command::ClearTarget& clear, const D3D12_RECT* rectangles);
-  void Do(const command::BeginQuery& query);
+  void Do(const command::BeginQuery& query, CommandStream::Reader next);
   void Do(const command::EndQuery& query);
   void Do(const command::ResolveQueries& resolve);
+  template <class Record>
+  void Count(Record&& record);
+  void StartQuery();
+  void FinishQuery();
   void EndOpenQuery();
 
   // False when there is nothing to draw with or to.
@@ -53,6 +57,7 @@ class Replay {
 
   bool failed_ = false;
   const command::BeginQuery* open_query_ = nullptr;
+  bool counts_one_draw_ = false;
 
   // What the list has set.
   Pipeline* pipeline_ = nullptr;

@@ -54,6 +54,7 @@ struct Features {
       .sType = VK_STRUCTURE_TYPE_PHYSICAL_DEVICE_VULKAN_1_2_FEATURES,
       .pNext = &vulkan13,
       .samplerMirrorClampToEdge = true,
+      .hostQueryReset = true,
       .bufferDeviceAddress = true,
   };
   VkPhysicalDeviceVulkan11Features vulkan11{

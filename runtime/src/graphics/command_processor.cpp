@@ -242,38 +242,6 @@ void CommandProcessor::ExecutePrimaryBuffer(uint32_t read_index, uint32_t write_
   trace_writer_.WritePrimaryBufferEnd();
 }
 
-uint8_t* CommandProcessor::PhysicalRange(uint32_t address, uint32_t size) const {
-  address &= xenos::kPhysicalAddressMask;
-  if (xenos::IsInPhysicalMemory(address, size)) return memory_.HostAddressOfPhysical(address);
-  ZUB_ERROR(Gpu, "GPU: 0x{:X} bytes at 0x{:08X} reach beyond physical memory", size, address);
-  return nullptr;
-}
-
-std::optional<pm4::Payload> CommandProcessor::PhysicalWords(uint32_t address,
-                                                            uint32_t count) const {
-  const uint8_t* const bytes = PhysicalRange(address, count * sizeof(be_u32));
-  if (!bytes) return std::nullopt;
-  return pm4::Payload(reinterpret_cast<const be_u32*>(bytes), count);
-}
-
-bool CommandProcessor::WritePhysical(uint32_t address, const void* data, uint32_t size) {
-  uint8_t* const destination = PhysicalRange(address, size);
-  if (!destination) return false;
-  // The guest polls single words and answers in them: each is stored once, after all else.
-  if (size == sizeof(uint32_t) && address % size == 0) {
-    std::atomic_ref(*reinterpret_cast<uint32_t*>(destination))
-        .store(*static_cast<const uint32_t*>(data), std::memory_order_release);
-  } else {
-    std::memcpy(destination, data, size);
-  }
-  ReportWrite(address & xenos::kPhysicalAddressMask, size);
-  return true;
-}
-
-void CommandProcessor::ReportWrite(uint32_t physical_address, uint32_t size) {
-  memory_.ReportWrite(physical_address, size);
-}
-
 CommandProcessor::ReadbackResolveMode CommandProcessor::ParseReadbackResolveMode(bool legacy) {
   return chosen_resolve_mode_.Get(ReadChosenResolveMode)
       .value_or(legacy ? ReadbackResolveMode::kFast : ReadbackResolveMode::kNone);

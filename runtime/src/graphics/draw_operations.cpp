@@ -98,13 +98,11 @@ bool CommandProcessor::ExecutePacketType3_EVENT_WRITE_ZPD(pm4::Payload payload) 
   if (fake_count < 0) return true;
 
   const uint32_t address = register_file_[reg::RB_SAMPLE_COUNT_ADDR];
-  const uint8_t* const record = PhysicalRange(address, sizeof(pm4::SampleCounts));
+  const std::optional<pm4::SampleCounts> record = ReadSampleCounts(address);
   if (!record) return false;
   pm4::SampleCounts counts{};
-  if (reinterpret_cast<const pm4::SampleCounts*>(record)->IsQueryEnd()) {
-    counts.total[0] = counts.passed[0] = fake_count;
-  }
-  return WritePhysical(address, &counts, sizeof(counts));
+  if (record->IsQueryEnd()) counts.total[0] = counts.passed[0] = fake_count;
+  return WriteMemory(address, &counts, sizeof(counts));
 }
 
 // A mark, and the front buffer's address, width and height.

@@ -109,10 +109,8 @@ bool CommandProcessor::ExecutePacketType3_LOAD_ALU_CONSTANT(pm4::Payload payload
   const uint32_t address = payload[0] & xenos::kPhysicalAddressMask;
   const std::optional<uint32_t> first = FromWord<pm4::ConstantTarget>(payload[1]).FirstRegister();
   if (!first) return true;
-  const std::optional<pm4::Payload> values =
-      PhysicalWords(address, payload[2] & kConstantCountMask);
+  const std::optional<pm4::Payload> values = ReadMemory(address, payload[2] & kConstantCountMask);
   if (!values) return false;
-  trace_writer_.WriteMemoryRead(address, values->size_bytes());
   WriteRegisterBlock(*first, *values);
   return true;
 }
@@ -123,9 +121,8 @@ bool CommandProcessor::ExecutePacketType3_IM_LOAD(pm4::Payload payload) {
   const auto type = static_cast<xenos::ShaderType>(address_and_type & kShaderTypeMask);
   const uint32_t address = address_and_type & ~kShaderTypeMask;
   if (!IsShaderType(type)) return false;
-  const auto microcode = PhysicalWords(address, payload[1] & kMicrocodeSizeMask);
+  const auto microcode = ReadMemory(address, payload[1] & kMicrocodeSizeMask);
   if (!microcode) return false;
-  trace_writer_.WriteMemoryRead(address & xenos::kPhysicalAddressMask, microcode->size_bytes());
   Shader* const shader = LoadShader(type, address, *microcode);
   const std::string& dump_folder =
       shader_dump_folder_.Get([] { return cvar::GetFlagString("dump_shaders"); });
@@ -228,20 +225,6 @@ bool CommandProcessor::ExecutePacketType3_MEM_WRITE(pm4::Payload payload) {
   return true;
 }
 
-uint32_t CommandProcessor::ReadWord(pm4::MemoryAddress address) {
-  SettleQueries();
-  trace_writer_.WriteMemoryRead(address.physical(), sizeof(uint32_t));
-  auto& word = *reinterpret_cast<uint32_t*>(memory_.HostAddressOfPhysical(address.physical()));
-  return xenos::SwapWord(std::atomic_ref(word).load(), address.endian);
-}
-
-void CommandProcessor::WriteWord(pm4::MemoryAddress address, uint32_t value) {
-  SettleQueries();
-  const uint32_t word = xenos::SwapWord(value, address.endian);
-  WritePhysical(address.physical(), &word, sizeof(word));
-  trace_writer_.WriteMemoryWrite(address.physical(), sizeof(word), &word);
-}
-
 // Events. The work before them counts as done at once.
 
 void CommandProcessor::WriteEventInitiator(pm4::EventInfo event) {
@@ -268,10 +251,7 @@ bool CommandProcessor::ExecutePacketType3_EVENT_WRITE_EXT(pm4::Payload payload) 
   constexpr uint16_t kExtents[] = {0, kFar, 0, kFar, 0, ByteSwap<uint16_t>(1)};  // X, Y and Z
   WriteEventInitiator(FromWord<pm4::EventInfo>(payload[0]));
   const uint32_t address = FromWord<pm4::MemoryAddress>(payload[1]).physical();
-  SettleQueries();
-  if (!WritePhysical(address, kExtents, sizeof(kExtents))) return false;
-  trace_writer_.WriteMemoryWrite(address, sizeof(kExtents), kExtents);
-  return true;
+  return WriteMemory(address, kExtents, sizeof(kExtents));
 }
 
 // Bins.

@@ -153,9 +153,9 @@ class CommandProcessor {
 
   // The begin or end of an occlusion query; the payload has a word at least. Makes the counts up.
   virtual bool ExecutePacketType3_EVENT_WRITE_ZPD(pm4::Payload payload);
-  // Back ends may answer queries later, but not after the guest has been told anything else: called
-  // before packets write to its memory, test a word of it or interrupt it. Draws read without.
+  // Back ends may answer queries later. These write all answers, and at least those in a range.
   virtual void SettleQueries() {}
+  virtual void SettleQueriesIn(uint32_t /*address*/, uint32_t /*size*/) {}
   // While there are no packets, a guest may wait for its answer alone. Does not wait, since more
   // can come; false when some answers are missing.
   virtual bool TrySettleQueries() { return true; }
@@ -169,10 +169,10 @@ class CommandProcessor {
   ReadbackResolveMode ParseReadbackResolveMode(bool legacy);
   bool ShouldReadbackMemexport(bool legacy);
 
-  // Guest physical memory by any of its addresses. Null, after a message, when the range does not
-  // end inside it.
-  uint8_t* PhysicalRange(uint32_t address, uint32_t size) const;
-  // Whoever keeps a copy of the range is told. False as above.
+  // Of a query, at any address of physical memory. Nothing, after a message, outside of it.
+  std::optional<pm4::SampleCounts> ReadSampleCounts(uint32_t address);
+  // What is no packet's doing. Whoever keeps a copy of the range is told. False, after a message,
+  // when the range does not end inside of physical memory.
   bool WritePhysical(uint32_t address, const void* data, uint32_t size);
 
   bool present_suppressed() const { return present_suppressed_; }
@@ -214,7 +214,6 @@ class CommandProcessor {
   bool HasPackets(uint32_t write_index) const;
   void WaitForWork();
   void ExecutePrimaryBuffer(uint32_t read_index, uint32_t write_index);
-  std::optional<pm4::Payload> PhysicalWords(uint32_t address, uint32_t count) const;
 
   // packet_execution.cpp
   bool ExecuteIndirectBuffer(uint32_t address, uint32_t word_count);
@@ -259,9 +258,16 @@ class CommandProcessor {
   bool ExecutePacketType3Draw(std::string_view name, pm4::Payload payload);
   Shader* LoadShader(xenos::ShaderType type, uint32_t guest_address, pm4::Payload microcode);
   bool Poll(pm4::Payload payload);
-  uint32_t ReadWord(pm4::MemoryAddress address);
-  void WriteWord(pm4::MemoryAddress address, uint32_t value);
   void WriteEventInitiator(pm4::EventInfo event);
+
+  // packet_memory.cpp. All that packets read from guest memory, apart from packets, and all that
+  // they write to it. Nothing and false, after a message, when it is not all there.
+  std::optional<pm4::Payload> ReadMemory(uint32_t address, uint32_t count);
+  uint32_t ReadWord(pm4::MemoryAddress address);
+  bool WriteMemory(uint32_t address, const void* data, uint32_t size);
+  void WriteWord(pm4::MemoryAddress address, uint32_t value);
+  uint8_t* PhysicalRange(uint32_t address, uint32_t size) const;
+  std::optional<pm4::Payload> PhysicalWords(uint32_t address, uint32_t count) const;
 
   // register_writes.cpp
   void OnRegisterWritten(uint32_t index, uint32_t value);

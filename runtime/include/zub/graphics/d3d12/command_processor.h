@@ -174,6 +174,7 @@ class D3D12CommandProcessor final : public CommandProcessor {
                               std::span<const be_u32> microcode) override;
   bool ExecutePacketType3_EVENT_WRITE_ZPD(pm4::Payload payload) override;
   void SettleQueries() override;
+  void SettleQueriesIn(uint32_t address, uint32_t size) override;
   bool TrySettleQueries() override;
   bool IssueCopy() override;
   void IssueSwap(uint32_t front_buffer_address, uint32_t width, uint32_t height) override;

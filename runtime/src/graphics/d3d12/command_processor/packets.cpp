@@ -4,7 +4,6 @@
 #include <fmt/ranges.h>
 
 #include <algorithm>
-#include <cstring>
 
 #include "diagnostics/frame_probes.h"
 #include "diagnostics/hitch_log.h"
@@ -94,26 +93,25 @@ Shader* D3D12CommandProcessor::RegisterGuestShader(xenos::ShaderType type,
 
 bool D3D12CommandProcessor::ExecutePacketType3_EVENT_WRITE_ZPD(pm4::Payload payload) {
   if (!occlusion_queries_->ServesEvents()) {
-    SettleQueries();
     return CommandProcessor::ExecutePacketType3_EVENT_WRITE_ZPD(payload);
   }
   const uint32_t initiator = reg::FromWord<pm4::EventInfo>(payload[0]).event_type;
   WriteRegister(reg::VGT_EVENT_INITIATOR, initiator);
 
   const uint32_t address = register_file_[reg::RB_SAMPLE_COUNT_ADDR];
-  if (occlusion_queries_->IsOwed(address)) SettleQueries();
-  pm4::SampleCounts record;
-  const uint8_t* const stored = PhysicalRange(address, sizeof record);
-  if (!stored) {
+  if (const std::optional<pm4::SampleCounts> record = ReadSampleCounts(address)) {
+    occlusion_queries_->HandleEvent(initiator, address, *record);
+  } else {
     occlusion_queries_->HandleEventOutsideOfMemory(address);
-    return true;
   }
-  std::memcpy(&record, stored, sizeof record);
-  occlusion_queries_->HandleEvent(initiator, address, record);
   return true;
 }
 
 void D3D12CommandProcessor::SettleQueries() { occlusion_queries_->Settle(); }
+
+void D3D12CommandProcessor::SettleQueriesIn(uint32_t address, uint32_t size) {
+  if (occlusion_queries_->AreOwedIn(address, size)) SettleQueries();
+}
 
 bool D3D12CommandProcessor::TrySettleQueries() { return occlusion_queries_->TrySettle(); }
 

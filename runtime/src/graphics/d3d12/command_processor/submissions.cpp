@@ -190,10 +190,7 @@ void D3D12CommandProcessor::AfterPrimaryBuffer() {
   residency_->ForgetVertexBuffers();
 
   // The sooner the GPU has the work, the less the swap waits for it.
-  if (!FLAGS(d3d12_submit_on_primary_buffer_end) || !submission_open_ ||
-      occlusion_queries_->is_active()) {
-    return;
-  }
+  if (!FLAGS(d3d12_submit_on_primary_buffer_end) || !submission_open_) return;
   if (++primary_buffers_in_submission_ >= FLAGS(d3d12_primary_buffer_submit_interval)) {
     EndSubmission(false);
   }

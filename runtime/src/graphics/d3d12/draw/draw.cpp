@@ -14,6 +14,7 @@
 #include "draw/viewport_cache.h"
 #include "pipeline_cache/pipeline_cache.h"
 #include "readback/memexport_readback.h"
+#include "readback/occlusion_queries.h"
 #include "zub/core/log.h"
 #include "zub/graphics/d3d12/command_processor.h"
 #include "zub/graphics/d3d12/flags.h"
@@ -93,6 +94,7 @@ bool D3D12CommandProcessor::IssueDraw(PrimitiveType primitive_type, uint32_t ind
     return SkipDraw(draw, "rasterization disabled and no vertex memexport");
   }
   if (present_suppressed() && workarounds_->SkipsRaster(draw)) return true;
+  occlusion_queries_->MakeRoom();
   if (!BeginSubmission(true)) return DropDraw(draw, "BeginSubmission failed");
   return RecordDraw(draw);
 }
@@ -324,6 +326,7 @@ const char* D3D12CommandProcessor::RecordDrawCommand(const Draw& draw, Qx4HitchS
   stage.Next("D3D12.IssueDraw.DrawProbeLog");
   probes_->LogIssuedDraw(draw);
 
+  occlusion_queries_->BeginDraw();
   if (is_indexed) {
     stage.Next("D3D12.IssueDraw.DrawIndexedCommand");
     recorder_.list().DrawIndexedInstanced(count, 1, 0, 0, 0);
@@ -331,6 +334,7 @@ const char* D3D12CommandProcessor::RecordDrawCommand(const Draw& draw, Qx4HitchS
     stage.Next("D3D12.IssueDraw.DrawInstancedCommand");
     recorder_.list().DrawInstanced(count, 1, 0, 0);
   }
+  occlusion_queries_->EndDraw();
   if (scratch) {
     stage.Next("D3D12.IssueDraw.ScratchIndexRelease");
     ReturnScratchGPUBuffer(scratch, D3D12_RESOURCE_STATE_INDEX_BUFFER);

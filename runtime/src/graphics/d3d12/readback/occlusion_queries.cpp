@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <array>
 #include <bit>
+#include <numeric>
 #include <utility>
 
 #include "zub/core/bits.h"
@@ -68,7 +69,7 @@ void OcclusionQueries::HandleEvent(uint32_t initiator, uint32_t address,
         "active_addr=0x{:08X} values={:08X}",
         initiator, address, record.IsQueryEnd(),
         pm4::SampleCounts{.passed = record.passed}.IsQueryEnd(),
-        pm4::SampleCounts{.depth_failed = record.depth_failed}.IsQueryEnd(), is_active(),
+        pm4::SampleCounts{.depth_failed = record.depth_failed}.IsQueryEnd(), active_.has_value(),
         active_ ? active_->address : 0,
         fmt::join(std::bit_cast<std::array<uint32_t, 8>>(record), " "));
   if (record.IsQueryEnd()) {
@@ -85,6 +86,7 @@ void OcclusionQueries::HandleEventOutsideOfMemory(uint32_t address) {
 }
 
 void OcclusionQueries::HandleBegin(uint32_t address) {
+  if (events_.empty() && !active_) next_index_ = next_to_resolve_ = 0;
   events_.push_back({.address = address});
   if (active_ && active_->address != address) {
     PROBE(mismatch, "disable #{}: begin address mismatch active=0x{:08X} new=0x{:08X}",
@@ -105,10 +107,7 @@ void OcclusionQueries::HandleEnd(uint32_t address) {
     PROBE(split, "split query #{}: begin_addr=0x{:08X} end_addr=0x{:08X}", active_->address,
           address);
   }
-  if (!EndGuestOcclusionQuery(address)) {
-    PROBE(end_failed, "fallback #{}: end failed sample_addr=0x{:08X}", address);
-    FakeEnd(address);
-  }
+  EndGuestOcclusionQuery(address);
 }
 
 bool OcclusionQueries::BeginGuestOcclusionQuery(uint32_t address) {
@@ -118,23 +117,36 @@ bool OcclusionQueries::BeginGuestOcclusionQuery(uint32_t address) {
     Disable();
     return false;
   }
-  if (next_index_ == kQueryCount) {
-    Settle();
-    next_index_ = next_to_resolve_ = 0;
-  }
-  if (!processor_.BeginSubmission(true)) return false;
-  active_ = {address, next_index_++};
-  processor_.recorder().list().BeginQuery(heap_.Get(), kType, active_->index);
+  active_ = {address, next_index_};
   return true;
 }
 
-bool OcclusionQueries::EndGuestOcclusionQuery(std::optional<uint32_t> address) {
-  const uint32_t index = std::exchange(active_, std::nullopt)->index;
-  if (!processor_.BeginSubmission(true)) return false;
-  processor_.recorder().list().EndQuery(heap_.Get(), kType, index);
+void OcclusionQueries::EndGuestOcclusionQuery(std::optional<uint32_t> address) {
+  const Query query = *std::exchange(active_, std::nullopt);
+  events_.push_back({.address = address,
+                     .first_index = query.first_index,
+                     .end_index = next_index_,
+                     .submission = last_submission_});
+}
+
+// A guest's query can have more draws than there are host queries, whose results are needed then.
+void OcclusionQueries::MakeRoom() {
+  if (!active_ || next_index_ < kQueryCount) return;
+  const uint32_t address = active_->address;
+  EndGuestOcclusionQuery(std::nullopt);
+  Settle();
+  next_index_ = next_to_resolve_ = 0;
+  BeginGuestOcclusionQuery(address);
+}
+
+void OcclusionQueries::BeginDraw() {
+  if (active_) processor_.recorder().list().BeginQuery(heap_.Get(), kType, next_index_);
+}
+
+void OcclusionQueries::EndDraw() {
+  if (!active_) return;
+  processor_.recorder().list().EndQuery(heap_.Get(), kType, next_index_++);
   last_submission_ = processor_.submission_current();
-  events_.push_back({.address = address, .index = index, .submission = last_submission_});
-  return true;
 }
 
 void OcclusionQueries::FakeEnd(uint32_t address) {
@@ -143,9 +155,11 @@ void OcclusionQueries::FakeEnd(uint32_t address) {
   events_.push_back({.address = address, .made_up_samples = static_cast<uint32_t>(samples)});
 }
 
-bool OcclusionQueries::IsOwed(uint32_t address) const {
-  return std::ranges::any_of(events_, [address](const Event& event) {
-    return event.address && (*event.address ^ address) % xenos::kPhysicalMemorySize == 0;
+bool OcclusionQueries::AreOwedIn(uint32_t address, uint32_t size) const {
+  const auto physical = [](uint32_t any) { return any % xenos::kPhysicalMemorySize; };
+  return std::ranges::any_of(events_, [&](const Event& event) {
+    return event.address && physical(*event.address) < physical(address) + size &&
+           physical(address) < physical(*event.address) + sizeof(pm4::SampleCounts);
   });
 }
 
@@ -164,13 +178,9 @@ bool OcclusionQueries::TrySettle() {
   return events_.empty();
 }
 
-// Has the GPU get to work on them. The guest's active query goes on in the next submission.
+// Has the GPU get to work on them.
 void OcclusionQueries::SubmitQueries() {
-  if (last_submission_ != processor_.submission_current()) return;
-  const std::optional<Query> interrupted = active_;
-  if (interrupted) EndGuestOcclusionQuery(std::nullopt);
-  processor_.EndSubmission(false);
-  if (interrupted) BeginGuestOcclusionQuery(interrupted->address);
+  if (last_submission_ == processor_.submission_current()) processor_.EndSubmission(false);
 }
 
 // In the guest's order, up to the first that the GPU has still to count for.
@@ -180,15 +190,18 @@ void OcclusionQueries::WriteRecords() {
   auto event = events_.begin();
   for (; event != events_.end() && event->submission <= processor_.submission_completed();
        ++event) {
-    if (event->index) samples_ += results[*event->index];
+    if (event->first_index) {
+      samples_ =
+          std::accumulate(results + *event->first_index, results + event->end_index, samples_);
+    }
     if (!event->address) continue;
-    const uint64_t raw = std::exchange(samples_, 0);
-    if (event->index) {
+    if (event->first_index) {
+      const uint64_t raw = std::exchange(samples_, 0);
       const uint64_t normalized = (raw + area / 2) / area;
       total_ += normalized;
       PROBE(result,
             "result #{} host_index={} sample_addr=0x{:08X} raw={} normalized={} cumulative={}",
-            *event->index, *event->address, raw, normalized, total_);
+            *event->first_index, *event->address, raw, normalized, total_);
     }
     total_ += event->made_up_samples;
     const pm4::SampleCounts counts = {.total = {LowHalf(total_), 0},
@@ -199,19 +212,15 @@ void OcclusionQueries::WriteRecords() {
 }
 
 void OcclusionQueries::OnSubmissionEnd() {
-  DeferredCommandList& list = processor_.recorder().list();
-  if (const auto query = std::exchange(active_, std::nullopt)) {
-    list.EndQuery(heap_.Get(), kType, query->index);
-  }
   const uint32_t first = std::exchange(next_to_resolve_, next_index_);
   if (first == next_index_) return;
-  list.ResolveQueryData(heap_.Get(), kType, first, next_index_ - first, results_.resource.Get(),
-                        first * sizeof(uint64_t));
+  processor_.recorder().list().ResolveQueryData(heap_.Get(), kType, first, next_index_ - first,
+                                                results_.resource.Get(), first * sizeof(uint64_t));
 }
 
 // For good: this guest does not use queries in the way that the host's can follow.
 void OcclusionQueries::Disable() {
-  if (active_) processor_.EndSubmission(false);
+  active_.reset();
   available_ = false;
 }
 

@@ -1,0 +1,82 @@
+// The way of packets to guest memory.
+//
+// Queries may be answered late, but the guest must not see that: their answers are there before
+// packets read them, and before they tell the guest anything else.
+
+#include <atomic>
+#include <cstring>
+
+#include "zub/core/log.h"
+#include "zub/graphics/command_processor.h"
+#include "zub/memory/memory.h"
+
+namespace zub::graphics {
+
+std::optional<pm4::Payload> CommandProcessor::ReadMemory(uint32_t address, uint32_t count) {
+  const uint32_t size = count * sizeof(be_u32);
+  SettleQueriesIn(address, size);
+  const std::optional<pm4::Payload> words = PhysicalWords(address, count);
+  if (words) trace_writer_.WriteMemoryRead(address & xenos::kPhysicalAddressMask, size);
+  return words;
+}
+
+std::optional<pm4::SampleCounts> CommandProcessor::ReadSampleCounts(uint32_t address) {
+  pm4::SampleCounts counts;
+  const auto record = ReadMemory(address, sizeof(counts) / sizeof(be_u32));
+  if (!record) return std::nullopt;
+  std::memcpy(&counts, record->data(), sizeof(counts));
+  return counts;
+}
+
+uint32_t CommandProcessor::ReadWord(pm4::MemoryAddress address) {
+  SettleQueriesIn(address.physical(), sizeof(uint32_t));
+  trace_writer_.WriteMemoryRead(address.physical(), sizeof(uint32_t));
+  auto& word = *reinterpret_cast<uint32_t*>(memory_.HostAddressOfPhysical(address.physical()));
+  return xenos::SwapWord(std::atomic_ref(word).load(), address.endian);
+}
+
+bool CommandProcessor::WriteMemory(uint32_t address, const void* data, uint32_t size) {
+  SettleQueries();
+  if (!WritePhysical(address, data, size)) return false;
+  trace_writer_.WriteMemoryWrite(address & xenos::kPhysicalAddressMask, size, data);
+  return true;
+}
+
+void CommandProcessor::WriteWord(pm4::MemoryAddress address, uint32_t value) {
+  const uint32_t word = xenos::SwapWord(value, address.endian);
+  WriteMemory(address.physical(), &word, sizeof(word));
+}
+
+uint8_t* CommandProcessor::PhysicalRange(uint32_t address, uint32_t size) const {
+  address &= xenos::kPhysicalAddressMask;
+  if (xenos::IsInPhysicalMemory(address, size)) return memory_.HostAddressOfPhysical(address);
+  ZUB_ERROR(Gpu, "GPU: 0x{:X} bytes at 0x{:08X} reach beyond physical memory", size, address);
+  return nullptr;
+}
+
+std::optional<pm4::Payload> CommandProcessor::PhysicalWords(uint32_t address,
+                                                            uint32_t count) const {
+  const uint8_t* const bytes = PhysicalRange(address, count * sizeof(be_u32));
+  if (!bytes) return std::nullopt;
+  return pm4::Payload(reinterpret_cast<const be_u32*>(bytes), count);
+}
+
+bool CommandProcessor::WritePhysical(uint32_t address, const void* data, uint32_t size) {
+  uint8_t* const destination = PhysicalRange(address, size);
+  if (!destination) return false;
+  // The guest polls single words and answers in them: each is stored once, after all else.
+  if (size == sizeof(uint32_t) && address % size == 0) {
+    std::atomic_ref(*reinterpret_cast<uint32_t*>(destination))
+        .store(*static_cast<const uint32_t*>(data), std::memory_order_release);
+  } else {
+    std::memcpy(destination, data, size);
+  }
+  ReportWrite(address & xenos::kPhysicalAddressMask, size);
+  return true;
+}
+
+void CommandProcessor::ReportWrite(uint32_t physical_address, uint32_t size) {
+  memory_.ReportWrite(physical_address, size);
+}
+
+}  // namespace zub::graphics
