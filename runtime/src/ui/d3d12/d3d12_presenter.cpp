@@ -4,15 +4,12 @@
 #include "guest_output_capture.h"
 #include "guest_output_painter.h"
 #include "platform/guest_code.h"
-#include "zub/core/display_settings.h"
 #include "zub/core/flags.h"
 #include "zub/core/log.h"
 #include "zub/ui/d3d12/d3d12_util.h"
 #include "zub/ui/d3d12/present_hitches.h"
 #include "zub/ui/surface.h"
 
-ZUB_FLAG_BOOL(d3d12_present_wait_for_vblank, false, "UI/D3D12",
-              "Wait for host vblank during D3D12 presentation for smoother 60 FPS pacing");
 ZUB_FLAG_BOOL(qx4_native_present_fast_paint, true, "UI/D3D12",
               "QX4 native present: force the final guest-output paint to a single bilinear pass.");
 ZUB_FLAG_BOOL(qx4_native_present_skip_duplicate_frames, true, "UI/D3D12",
@@ -229,7 +226,7 @@ void D3D12Presenter::ExecuteCommandList(bool has_ui) {
 
 HRESULT D3D12Presenter::Present() {
   const PresentStageTimer timer("D3D12Presenter.Present", present_index_);
-  const HRESULT result = swap_chain_->Present(FLAGS(vsync) && FLAGS(d3d12_present_wait_for_vblank));
+  const HRESULT result = swap_chain_->Present();
   present_timeline_.AdvanceSubmission();
   return result;
 }

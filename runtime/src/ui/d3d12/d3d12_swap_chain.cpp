@@ -2,12 +2,15 @@
 
 #include <algorithm>
 
+#include "zub/core/display_settings.h"
 #include "zub/core/flags.h"
 #include "zub/core/log.h"
 #include "zub/ui/d3d12/d3d12_util.h"
 
 ZUB_FLAG_BOOL(d3d12_allow_variable_refresh_rate_and_tearing, true, "UI/D3D12",
-              "Allow variable refresh rate and tearing");
+              "Allow variable refresh rate, and tearing while vsync is off");
+ZUB_FLAG_BOOL(d3d12_present_wait_for_vblank, false, "UI/D3D12",
+              "Wait for host vblank during D3D12 presentation for smoother 60 FPS pacing");
 
 namespace zub::ui::d3d12 {
 
@@ -130,9 +133,10 @@ D3D12_CPU_DESCRIPTOR_HANDLE D3D12SwapChain::back_buffer_view() const {
   return ViewOf(swap_chain_->GetCurrentBackBufferIndex());
 }
 
-HRESULT D3D12SwapChain::Present(bool wait_for_vblank) {
-  if (wait_for_vblank) return swap_chain_->Present(1, 0);
-  const bool tearing = flags_ & DXGI_SWAP_CHAIN_FLAG_ALLOW_TEARING;
+HRESULT D3D12SwapChain::Present() {
+  const bool vsync = FLAGS(vsync);
+  if (vsync && FLAGS(d3d12_present_wait_for_vblank)) return swap_chain_->Present(1, 0);
+  const bool tearing = !vsync && flags_ & DXGI_SWAP_CHAIN_FLAG_ALLOW_TEARING;
   return swap_chain_->Present(0, DXGI_PRESENT_RESTART | (tearing ? DXGI_PRESENT_ALLOW_TEARING : 0));
 }
 

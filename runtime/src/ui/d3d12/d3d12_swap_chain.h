@@ -38,7 +38,8 @@ class D3D12SwapChain {
   // The buffer that is presented next.
   ID3D12Resource* back_buffer() const;
   D3D12_CPU_DESCRIPTOR_HANDLE back_buffer_view() const;
-  HRESULT Present(bool wait_for_vblank);
+  // With vsync, only whole frames are shown.
+  HRESULT Present();
 
  private:
   static constexpr uint32_t kBufferCount = 3;
