@@ -4,6 +4,7 @@
 #include <chrono>
 
 #include "mounted_package.h"
+#include "user_identity.h"
 #include "zub/core/background_thread.h"
 #include "zub/core/host_files.h"
 #include "zub/core/log.h"
@@ -75,16 +76,8 @@ ContentPackageStore::~ContentPackageStore() = default;
 // Where things lie
 
 std::filesystem::path ContentPackageStore::ProfileFolderPath() const {
-  std::string name = kernel_state_->user_profile()->gamertag();
-  if (!IsPlainName(name)) {
-    std::ranges::replace_if(
-        name,
-        [](char letter) {
-          return !IsPlainName({&letter, 1});
-        },
-        '_');
-  }
-  return content_root_ / fmt::format("{:08X}", kernel_state_->GetTitleId()) / "profile" / name;
+  return ProfileFolder(content_root_ / fmt::format("{:08X}", kernel_state_->GetTitleId()),
+                       kernel_state_->user_profile()->xuid());
 }
 
 uint32_t ContentPackageStore::EffectiveTitle(uint32_t title_id) const {
