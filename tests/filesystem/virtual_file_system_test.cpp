@@ -2,10 +2,13 @@
 
 #include <gtest/gtest.h>
 #include <sys/resource.h>
+#include <sys/stat.h>
+#include <sys/syscall.h>
+#include <unistd.h>
 
+#include <cerrno>
 #include <csignal>
 #include <functional>
-#include <thread>
 
 #include "text_files.h"
 #include "zub/filesystem/host_path_device.h"
@@ -269,13 +272,16 @@ TEST_F(MountedFolders, ASaveThatNeverBeganLeavesRoomForTheNext) {
 
 TEST_F(MountedFolders, AGuestThatIsCutOffLeavesNoHalfSave) {
   ASSERT_EQ(Open("save:\\file", kWrite, FileDisposition::kCreate), X_STATUS_SUCCESS);
+  const uint64_t before = zub::thread::TickCountMillis();
   EXPECT_EQ(Write(*file, "NEW"), X_STATUS_SUCCESS);
-  EXPECT_FALSE(saves->Commit(When::kAfterPause));
-  std::this_thread::sleep_for(std::chrono::milliseconds(1100));
-  EXPECT_FALSE(saves->Commit(When::kBetweenSaves));
-  EXPECT_TRUE(saves->Commit(When::kAfterPause));
+  const uint64_t after = zub::thread::TickCountMillis();
+  EXPECT_FALSE(saves->Commit(When::kAfterPause, before + 999));
+  EXPECT_FALSE(saves->Commit(When::kBetweenSaves, before + 1000));
+  EXPECT_TRUE(saves->Commit(When::kAfterPause, after + 1000));
   EXPECT_EQ(Write(*file, "half"), X_STATUS_SUCCESS);
-  EXPECT_FALSE(saves->Commit(When::kAfterPause));
+  // It went on for a moment.
+  EXPECT_FALSE(saves->Commit(When::kAfterPause, before - 1));
+  EXPECT_FALSE(saves->Commit(When::kBetweenSaves, before - 1));
   saves->End();
   EXPECT_EQ(ReadText("save/file"), "NEW");
 }

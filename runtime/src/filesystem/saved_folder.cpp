@@ -4,7 +4,6 @@
 #include <chrono>
 
 #include "common_files.h"
-#include "zub/core/clock.h"
 #include "zub/core/log.h"
 #include "zub/core/text.h"
 
@@ -111,7 +110,7 @@ bool SavedFolder::Recover() {
   return backup && (!backup->Lock() || PutBack());
 }
 
-bool SavedFolder::Commit(When when) {
+bool SavedFolder::Commit(When when, uint64_t now) {
   std::unique_lock lock(mutex_, std::defer_lock);
   // A thread that hangs may hold it for ever.
   if (when == When::kAsked) {
@@ -121,7 +120,7 @@ bool SavedFolder::Commit(When when) {
   }
   if (!missing_.empty()) return false;
   if (!has_backup_) return true;
-  if (!IsDue(when)) return false;
+  if (!IsDue(when, now)) return false;
 
   // Only a guest that waits for the answer is kept from changing more.
   const uint64_t changes = changes_;
@@ -137,14 +136,15 @@ bool SavedFolder::Commit(When when) {
   return !has_backup_ || DropBackup();
 }
 
-bool SavedFolder::IsDue(When when) const {
+bool SavedFolder::IsDue(When when, uint64_t now) const {
   if (when == When::kAsked) return true;
   // One that was made anew is empty until its save begins.
   std::error_code error;
   const bool is_empty = fs::is_empty(places_.folder, error);
   if (error || (is_empty && is_made_anew_)) return false;
 
-  const uint64_t now = thread::TickCountMillis();
+  // A guest that was cut off may have gone on for a moment.
+  if (now < last_change_millis_) return false;
   const uint64_t pause = now - last_change_millis_;
   if (when == When::kAfterPause) return pause >= 1000;
   // The pause is longer than a busy host makes within a save. It shrinks as the first change gets
@@ -152,7 +152,7 @@ bool SavedFolder::IsDue(When when) const {
   constexpr uint64_t kPauseMillis = 5'000;
   constexpr uint64_t kLongestSaveMillis = 30'000;
   const uint64_t age = std::min(now - first_change_millis_, kLongestSaveMillis);
-  return when == When::kNow || pause >= kPauseMillis - kPauseMillis * age / kLongestSaveMillis;
+  return pause >= kPauseMillis - kPauseMillis * age / kLongestSaveMillis;
 }
 
 // The backup first: not every host has names reach the disk in the order in which they changed.

@@ -17,6 +17,7 @@
 #include <mutex>
 #include <vector>
 
+#include "zub/core/clock.h"
 #include "zub/core/host_files.h"
 #include "zub/core/status.h"
 
@@ -34,8 +35,7 @@ class SavedFolder {
 
   enum class When {
     kAsked,         // the guest waits for the answer
-    kNow,           // the guest is done with saving, however lately it wrote
-    kAfterPause,    // the guest was cut off: what it has just changed may be half a save
+    kAfterPause,    // the guest is at its end: what it has just changed may be half a save
     kBetweenSaves,  // some seconds after the last change, or half a minute after the first
   };
 
@@ -53,8 +53,9 @@ class SavedFolder {
   // Puts back what a run that has gone did not commit. False when the host does not let it: the
   // folder is not to be used then.
   bool Recover();
-  // False when what the guest has changed does not count, or not yet.
-  bool Commit(When when);
+  // False when what the guest has changed does not count, or not yet. For a guest that was cut off,
+  // `now` is when that was.
+  bool Commit(When when, uint64_t now = thread::TickCountMillis());
   // The last call. What is not committed by now never will be.
   void End();
 
@@ -99,7 +100,7 @@ class SavedFolder {
     std::vector<Range> ranges_;
   };
 
-  bool IsDue(When when) const;
+  bool IsDue(When when, uint64_t now) const;
   bool Sync(std::vector<Path>* out_lost) const;
   bool MakeBackup();
   bool DropBackup();
