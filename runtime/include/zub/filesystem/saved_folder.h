@@ -61,7 +61,7 @@ class SavedFolder {
 
   // Leaves the folder empty.
   X_STATUS MakeAnew(std::string_view header);
-  // Folder and header. On a full disk even without a backup: this is how room is made.
+  // Folder and header. On a full disk even without a backup: this alone is how room is made.
   X_STATUS Remove();
   // Whatever else changes files in the folder. None of them may be there yet.
   X_STATUS Fill(const std::function<bool(const Path& folder)>& fill);
@@ -77,6 +77,8 @@ class SavedFolder {
   X_STATUS Write(OpenFile& file, const void* buffer, uint32_t length, uint64_t offset,
                  uint32_t* out_bytes_written);
   X_STATUS SetLength(OpenFile& file, uint64_t length);
+  HostFileInfo GetInfo(const OpenFile& file);
+  Path PathOf(const OpenFile& file);
   // What is written reaches the disk with the folder's next commit. This tells whether it can.
   X_STATUS Flush(const OpenFile& file);
 
@@ -107,7 +109,7 @@ class SavedFolder {
   bool PutBack();
 
   // The caller holds the lock.
-  X_STATUS Change(auto change, bool makes_room = false);
+  X_STATUS Change(auto change, bool needs_backup = true);
   void NoteMissing(const Path& path, X_STATUS status, auto note);
   void NoteWhole(const Path& path, X_STATUS status);
   void NoteCreation(const Path& path, X_STATUS status);
