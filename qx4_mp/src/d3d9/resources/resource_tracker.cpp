@@ -16,6 +16,7 @@ namespace {
 
 constexpr uint64_t kEvictionPeriod = 300;  // frames
 constexpr uint64_t kEvictionAge = 600;
+constexpr uint64_t kGeometryEvictionPeriod = 16;
 
 }  // namespace
 
@@ -58,6 +59,10 @@ void ResourceTracker::AdvanceFrame() {
   ExpireDumpBudgets(*state_);
   DrainMemoryWrites();
   resources_->mirror.Prefill();
+  if (state_->frame % kGeometryEvictionPeriod == 0) {
+    resources_->vertex_buffers.Evict();
+    resources_->index_buffers.Evict();
+  }
   if (state_->frame >= kEvictionAge && state_->frame % kEvictionPeriod == 0) EvictUnusedResources();
 }
 
@@ -70,8 +75,6 @@ void ResourceTracker::DrainMemoryWrites() {
 
 void ResourceTracker::EvictUnusedResources() {
   const uint64_t oldest_kept = state_->frame - kEvictionAge;
-  resources_->vertex_buffers.Evict(oldest_kept);
-  resources_->index_buffers.Evict(oldest_kept);
   if (FLAGS(qx4_d3d9_evict_textures)) resources_->textures.Evict(oldest_kept);
   resources_->largest_textures.Evict(oldest_kept);
 }
@@ -108,22 +111,17 @@ const VertexLayout* ResourceTracker::GetShaderVertexLayout(uint32_t vertex_shade
 }
 
 StreamBuffer ResourceTracker::GetVertexBuffer(const VertexStreamDesc& desc, uint32_t stream,
-                                              const VertexLayout& layout,
-                                              uint32_t needed_vertices) {
+                                              const VertexLayout& layout, ItemRange drawn) {
   if (!resources_) return {};
-  return resources_->vertex_buffers.Get(desc, stream, layout, needed_vertices);
+  return resources_->vertex_buffers.Get(desc, stream, layout, drawn);
 }
 
 VertexStreamDesc ResourceTracker::last_vertex_source() const {
   return resources_ ? resources_->vertex_buffers.last_source() : VertexStreamDesc{};
 }
 
-IDirect3DIndexBuffer9* ResourceTracker::GetIndexBuffer(const IndexBufferDesc& desc) {
-  return resources_ ? resources_->index_buffers.Get(desc) : nullptr;
-}
-
-uint32_t ResourceTracker::MaxIndex(const IndexBufferDesc& desc, uint32_t start, uint32_t count) {
-  return resources_ ? resources_->index_buffers.MaxIndex(desc, start, count) : 0;
+IndexedVertices ResourceTracker::GetIndexBuffer(const IndexBufferDesc& desc, ItemRange drawn) {
+  return resources_ ? resources_->index_buffers.Get(desc, drawn) : IndexedVertices{};
 }
 
 // Textures

@@ -40,13 +40,11 @@ class ResourceTracker {
   const VertexLayout* GetVertexLayout(uint32_t declaration, const StreamStrides& strides);
   const VertexLayout* GetShaderVertexLayout(uint32_t vertex_shader, uint32_t variant,
                                             uint32_t user_stride, const StreamStrides& strides);
-  // `needed_vertices`: 0 for all that the stream has.
+  // These two hold what is about to be drawn.
   StreamBuffer GetVertexBuffer(const VertexStreamDesc& desc, uint32_t stream,
-                               const VertexLayout& layout, uint32_t needed_vertices);
+                               const VertexLayout& layout, ItemRange drawn);
+  IndexedVertices GetIndexBuffer(const IndexBufferDesc& desc, ItemRange drawn);
   VertexStreamDesc last_vertex_source() const;
-  IDirect3DIndexBuffer9* GetIndexBuffer(const IndexBufferDesc& desc);
-  // Of the indices that GetIndexBuffer has read.
-  uint32_t MaxIndex(const IndexBufferDesc& desc, uint32_t start, uint32_t count);
   // Returns the stride of `out`, 0 when it cannot be made.
   uint32_t ConvertUserVertices(uint32_t address, uint32_t count, uint32_t stride,
                                const VertexLayout& layout, std::vector<uint8_t>& out);
