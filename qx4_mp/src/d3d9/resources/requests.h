@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <cstdint>
 
+#include "d3d9/guest_library.h"
 #include "platform/d3d9.h"
 
 namespace qx4::d3d9 {
@@ -43,6 +44,12 @@ struct IndexBufferDesc {
 struct IndexedVertices {
   IDirect3DIndexBuffer9* indices = nullptr;
   ItemRange vertices;  // that the drawn ones name
+};
+
+// A guest's object, as it was when the guest named it.
+struct SurfaceDesc {
+  uint32_t address = 0;  // a virtual one; 0: none
+  GuestSurface object{};
 };
 
 // Where a resolve copies from and to. An empty rectangle is the whole source.

@@ -167,16 +167,17 @@ void ResourceTracker::SetBackBuffer(IDirect3DSurface9* back_buffer, uint32_t wid
   if (resources_) resources_->surfaces.SetBackBuffer(back_buffer, width, height);
 }
 
-IDirect3DSurface9* ResourceTracker::GetRenderTargetSurface(uint32_t surface, uint32_t index) {
+IDirect3DSurface9* ResourceTracker::GetRenderTargetSurface(const SurfaceDesc& surface,
+                                                           uint32_t index) {
   return resources_ ? resources_->surfaces.GetColor(surface, index) : nullptr;
 }
 
-IDirect3DSurface9* ResourceTracker::GetDepthSurface(uint32_t surface, uint32_t color_width,
-                                                    uint32_t color_height) {
+IDirect3DSurface9* ResourceTracker::GetDepthSurface(const SurfaceDesc& surface,
+                                                    uint32_t color_width, uint32_t color_height) {
   return resources_ ? resources_->surfaces.GetDepth(surface, color_width, color_height) : nullptr;
 }
 
-IDirect3DTexture9* ResourceTracker::FindDepthTexture(uint32_t surface) {
+IDirect3DTexture9* ResourceTracker::FindDepthTexture(const SurfaceDesc& surface) {
   return resources_ ? resources_->surfaces.FindDepthTexture(surface) : nullptr;
 }
 

@@ -59,11 +59,12 @@ class ResourceTracker {
   IDirect3DBaseTexture9* white_texture() const;
   void SetMaterialFilter(bool armed, bool match);
 
-  // Surfaces and resolves. `surface` is the address of the guest's object.
+  // Surfaces and resolves.
   void SetBackBuffer(IDirect3DSurface9* back_buffer, uint32_t width, uint32_t height);
-  IDirect3DSurface9* GetRenderTargetSurface(uint32_t surface, uint32_t index);
-  IDirect3DSurface9* GetDepthSurface(uint32_t surface, uint32_t color_width, uint32_t color_height);
-  IDirect3DTexture9* FindDepthTexture(uint32_t surface);
+  IDirect3DSurface9* GetRenderTargetSurface(const SurfaceDesc& surface, uint32_t index);
+  IDirect3DSurface9* GetDepthSurface(const SurfaceDesc& surface, uint32_t color_width,
+                                     uint32_t color_height);
+  IDirect3DTexture9* FindDepthTexture(const SurfaceDesc& surface);
   // The recording thread's, also while another executes.
   bool WantResolveWriteback(const TextureFetchDesc& destination);
   // `writes_before` of the two that follow: what the guest writes from here on is newer.
