@@ -8,7 +8,8 @@
 #include "zub/ui/d3d12/d3d12_util.h"
 
 ZUB_FLAG_BOOL(d3d12_allow_variable_refresh_rate_and_tearing, true, "UI/D3D12",
-              "Allow variable refresh rate, and tearing while vsync is off");
+              "Allow variable refresh rate, and tearing while vsync is off")
+    .lifecycle(zub::cvar::Lifecycle::kRequiresRestart);
 ZUB_FLAG_BOOL(d3d12_present_wait_for_vblank, false, "UI/D3D12",
               "Wait for host vblank during D3D12 presentation for smoother 60 FPS pacing");
 
