@@ -317,7 +317,8 @@ TEST_P(PathTest, QueriesCountTheGuestsSamples) {
 
   // In another format, the target first takes over what has been drawn.
   counter.Begin();
-  scene().Set(reg::ColorInfo{.format = xenos::ColorRenderTargetFormat::k_2_10_10_10});
+  scene().Set(reg::RB_COLOR_INFO,
+              reg::ColorInfo{.format = xenos::ColorTargetFormat::k_2_10_10_10});
   scene().Fill(0, 0, 3, 2);
   EXPECT_EQ(counter.End(), 17);
 }

@@ -389,7 +389,7 @@ TEST_F(CommandsTest, QueriesCountSamples) {
     const auto* first = static_cast<const UINT64*>(data);
     return std::vector<UINT64>(first, first + 4);
   };
-  const auto draw_rows = [](ID3D12GraphicsCommandList& list, LONG rows) {
+  const auto draw_rows = [this](ID3D12GraphicsCommandList& list, LONG rows) {
     Prepare(list, {0, 0, 4, rows});
     list.DrawInstanced(3, 1, 0, 0);
   };

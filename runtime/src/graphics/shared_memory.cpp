@@ -187,8 +187,7 @@ void SharedMemory::DeliverToGuest(uint32_t address, const uint8_t* data, uint32_
   length = std::min(length, kBufferSize - start);
   if (!length) return;
   std::memcpy(memory_.HostAddressOfPhysical(start), data, length);
-  const GlobalLock lock = AcquireGlobalMutex();
-  memory_.ReportPhysicalWrite({start, start + length - 1}, true, write_callback_);
+  memory_.ReportWrite(start, length, write_callback_);
 }
 
 void SharedMemory::RangeWrittenByPacket(uint32_t start, uint32_t length) {
