@@ -4,6 +4,7 @@
 #include <imgui_internal.h>
 
 #include <algorithm>
+#include <ranges>
 #include <string>
 #include <utility>
 
@@ -65,6 +66,10 @@ ImGuiIO& ImGuiDrawer::AcquireIo() {
   return ImGui::GetIO();
 }
 
+bool ImGuiDrawer::wants_input() const {
+  return has_keys_ || window_->pointer_owner() == input_.get();
+}
+
 void ImGuiDrawer::AttachPresenter(Presenter* presenter) {
   if (presenter == presenter_) return;
   if (presenter_) presenter_->DetachUIDrawerFromUIThread(this);
@@ -96,7 +101,6 @@ void ImGuiDrawer::RegisterDialog(ImGuiDialog* dialog) {
   if (std::ranges::count(dialogs_, dialog)) return;
   if (!is_active()) {
     window_->AttachInputListener(input_.get(), z_order_);
-    input_->FindPointer();
     if (presenter_) presenter_->AttachUIDrawerFromUIThread(this, z_order_);
   }
   dialogs_.push_back(dialog);
@@ -107,7 +111,14 @@ void ImGuiDrawer::UnregisterDialog(ImGuiDialog* dialog) {
   if (found == dialogs_.end()) return;
   if (next_dialog_ && found < dialogs_.begin() + *next_dialog_) --*next_dialog_;
   dialogs_.erase(found);
+  AskForPointer();
   DetachWhenEmpty();
+}
+
+void ImGuiDrawer::AskForPointer() {
+  const bool is_needed = std::ranges::any_of(dialogs_, &ImGuiDialog::NeedsPointer);
+  if (!pointer_hook_ || std::exchange(pointer_is_needed_, is_needed) == is_needed) return;
+  pointer_hook_(is_needed);
 }
 
 void ImGuiDrawer::DetachWhenEmpty() {
@@ -115,7 +126,7 @@ void ImGuiDrawer::DetachWhenEmpty() {
   if (presenter_) presenter_->DetachUIDrawerFromUIThread(this);
   window_->DetachInputListener(input_.get());
   input_->ResetInputState();
-  wants_input_ = false;
+  has_keys_ = false;
   window_->AcceptText(false);
 }
 
@@ -128,6 +139,9 @@ void ImGuiDrawer::PaintUI(UIDrawContext& context) {
   AcquireIo();
   ImGui::Render();
   SubmitDrawData(*ImGui::GetDrawData(), context);
+  input_->NoteFrame();
+  AskForPointer();
+  window_->FindPointerOwner();
   DetachWhenEmpty();
   if (presenter_ && is_active()) presenter_->RequestUIPaintFromUIThread();
 }
@@ -142,7 +156,8 @@ void ImGuiDrawer::BeginFrame() {
   io.DisplaySize = ToImGuiUnits(*window_, window_->actual_width(), window_->actual_height());
   if (io.DisplaySize.x < old_size.x || io.DisplaySize.y < old_size.y) KeepDialogsInSight();
   ImGui::NewFrame();
-  wants_input_ = io.WantCaptureMouse || io.WantTextInput;
+  // A popup has them wherever the pointer is.
+  has_keys_ = io.WantTextInput || !context_->OpenPopupStack.empty();
   window_->AcceptText(io.WantTextInput);
 }
 
@@ -188,12 +203,15 @@ void ImGuiDrawer::SubmitBatch(const ImDrawList& list, std::span<const ImDrawCmd>
   const std::span vertices(reinterpret_cast<const ImmediateDrawerVertex*>(list.VtxBuffer.Data),
                            static_cast<size_t>(list.VtxBuffer.Size));
   const size_t first_vertex = commands.front().VtxOffset;
-  const uint32_t first_index = commands.front().IdxOffset;
+  // Indices are not in the order of their commands: the veil behind a modal dialog, which is drawn
+  // first, has the last ones.
+  const uint32_t first_index = std::ranges::min(commands, {}, &ImDrawCmd::IdxOffset).IdxOffset;
+  const uint32_t end_index = std::ranges::max(std::views::transform(
+      commands, [](const ImDrawCmd& each) { return each.IdxOffset + each.ElemCount; }));
   immediate_drawer_->BeginDrawBatch({
       .vertices =
           vertices.subspan(first_vertex, std::min(vertices.size() - first_vertex, kMostVertices)),
-      .indices = {list.IdxBuffer.Data + first_index,
-                  list.IdxBuffer.Data + commands.back().IdxOffset + commands.back().ElemCount},
+      .indices = {list.IdxBuffer.Data + first_index, list.IdxBuffer.Data + end_index},
   });
   for (const ImDrawCmd& command : commands) {
     immediate_drawer_->SubmitDraw({
