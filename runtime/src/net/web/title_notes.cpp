@@ -155,8 +155,8 @@ void XLiveWebClient::JoinSession(uint64_t session_id, const std::vector<uint64_t
       membership = is_private ? Membership::kInPrivateSlot : Membership::kInPublicSlot;
     };
     // Another machine's host may never have announced itself.
-    const auto host = notes.hosts_of_others.find(session_id);
-    if (!session.hosting && host != notes.hosts_of_others.end()) join(host->second, false);
+    const auto host = notes.listed_hosts.find(session_id);
+    if (!session.hosting && host != notes.listed_hosts.end()) join(host->second, false);
     for (size_t i = 0; i < xuids.size(); ++i) {
       join(xuids[i], i < private_slots.size() && private_slots[i]);
     }
