@@ -129,6 +129,7 @@ class XLiveWebClient {
   void StopBackground();
 
   // Notes: none of them waits. Nobody is announced twice.
+  // Again for one that has ended and begins anew.
   void CreateSession(const XSession& session);
   void ModifySession(const XSession& session);
   void DeleteCreatedSession(uint64_t session_id);

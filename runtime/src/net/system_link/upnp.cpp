@@ -56,13 +56,11 @@ UpnpState& State() {
 }
 
 void ExplainTakenPort(uint16_t port, std::string_view holder, Mapping& mapping) {
-  mapping.Complain(
-      fmt::format("The router forwards UDP port {} to {}, where somebody else may be playing: "
-                  "players elsewhere "
-                  "will not reach a match that is hosted here. Start this copy with "
-                  "--systemlink_port_offset={} "
-                  "to give it a port of its own.",
-                  port, holder, FLAGS(systemlink_port_offset) + 1000));
+  constexpr char kText[] =
+      "The router forwards UDP port {} to {}, where somebody else may be playing: players "
+      "elsewhere will not reach a match that is hosted here. Start this copy with "
+      "--systemlink_port_offset={} to give it a port of its own.";
+  mapping.Complain(fmt::format(kText, port, holder, FLAGS(systemlink_port_offset) + 1000));
 }
 
 void AddUpnpUdpMapping(uint16_t port, const std::string& client, Mapping& mapping) {
@@ -91,7 +89,9 @@ void AddUpnpUdpMapping(uint16_t port, const std::string& client, Mapping& mappin
 // One that leads to another machine by now is that machine's.
 void RemoveUpnpUdpMapping(uint16_t port, const Mapping& mapping) {
   platform::PortMapper& router = State().router;
-  if (mapping.client.empty() || router.FindClient(port) != mapping.client) return;
+  if (mapping.client.empty()) return;
+  const std::string holder = router.FindClient(port);
+  if (!holder.empty() && holder != mapping.client) return;
   const platform::PortMapper::Outcome outcome = router.Remove(port);
   if (outcome.succeeded) {
     ZUB_INFO(Sys, "System Link UPnP removed UDP mapping for port {}", port);
