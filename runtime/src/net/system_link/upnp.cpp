@@ -56,7 +56,7 @@ UpnpState& State() {
 }
 
 void ExplainTakenPort(uint16_t port, std::string_view holder, Mapping& mapping) {
-  constexpr char kText[] =
+  static constexpr char kText[] =
       "The router forwards UDP port {} to {}, where somebody else may be playing: players "
       "elsewhere will not reach a match that is hosted here. Start this copy with "
       "--systemlink_port_offset={} to give it a port of its own.";
