@@ -159,6 +159,7 @@ TEST_F(GraphicsTest, TheQueueGoesOnWhileAWindowIsPainted) {
   PaintedWindow window;
   const ComPtr<IDXGISwapChain3> swap_chain = MakeSwapChain(device(), &window);
   for (uint32_t red = 1; red <= kFrames; ++red) PresentFrame(device(), *swap_chain, red, 0);
+  device().Wait();
   window.Permit(2);
   EXPECT_LE(window.CountUntil({kLast, kLast}), 2u);
 

@@ -22,6 +22,8 @@ struct Way {
   bool has_card = false;
 };
 
+void PrintTo(const Way& way, std::ostream* out) { *out << way.name; }
+
 class Direct3D9Window : public testing::TestWithParam<Way>, protected platform::WindowEventHandler {
  protected:
   static constexpr D3DCOLOR kRed = 0xFFFF0000;
@@ -105,7 +107,7 @@ INSTANTIATE_TEST_SUITE_P(, Direct3D9Window,
                          testing::Values(Way{"SharedMemory"},
                                          Way{"Socket", XServer::Place::kAnotherMachine},
                                          Way{.name = "Driver", .has_card = true}),
-                         [](const auto& way) { return way.param.name; });
+                         testing::PrintToStringParamName());
 
 }  // namespace
 }  // namespace zub::test
