@@ -93,11 +93,13 @@ bool ZubApp::ConstructRuntime(const PathConfig& paths) {
     // A modal dialog, as the system's are, has the mouse wherever that is.
     input_system->SetInputActiveCallback(
         [this] { return !imgui_drawer_ || !imgui_drawer_->wants_input(); });
+    imgui_drawer_->SetPointerHook(
+        [input_system](bool is_needed) { input_system->SetOverlayOpen(is_needed); });
   }
 
   if (!LoadTitle(entry_path, game_folder / marker)) return false;
   if (FLAGS(xlive_web_probe_on_startup)) {
-    system::XLiveWebClient::Get().LogStatus(runtime_->kernel_state(), true);
+    system::XLiveWebClient::Get().LogStatus(true);
   }
   if (image_info_.zubcrt_heap == 1 &&
       !kernel::crt::InitGuestCrtHeap(FLAGS(zubcrt_heap_size_mb), runtime_->memory())) {

@@ -3,18 +3,17 @@
 #include "settings.h"
 
 #include "zub/net/web_client.h"
-#include "zub/system/kernel_state.h"
 
 namespace zub::system::web {
 namespace {
 
 constexpr uint32_t kListedSessions = 16;
 
-void LogStatus() { XLiveWebClient::Get().LogStatus(KernelState::Shared(), true); }
+void LogStatus() { XLiveWebClient::Get().LogStatus(true); }
 
 void LogSessions() {
   const std::vector<XLiveWebSession> sessions =
-      XLiveWebClient::Get().SearchSessions(KernelState::Shared(), 0, kListedSessions, 1, true);
+      XLiveWebClient::Get().SearchSessions(0, kListedSessions, 1, true);
   ZUB_INFO(Sys, "XLive web sessions visible: {}", sessions.size());
   for (const XLiveWebSession& session : sessions) {
     const XnAddr& host = session.session_info.host;
@@ -28,7 +27,7 @@ void LogSessions() {
   }
 }
 
-void PruneSessions() { XLiveWebClient::Get().PruneStaleSessions(KernelState::Shared(), true); }
+void PruneSessions() { XLiveWebClient::Get().PruneStaleSessions(true); }
 
 }  // namespace
 }  // namespace zub::system::web

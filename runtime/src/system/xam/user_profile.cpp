@@ -43,7 +43,9 @@ std::optional<uint64_t> ConfiguredXuid() {
 
 uint64_t FindXuid(const std::filesystem::path& content_root, std::string_view gamertag) {
   const std::optional<uint64_t> configured = ConfiguredXuid();
-  return configured ? *configured : KeptXuid(content_root, gamertag);
+  if (!configured) return KeptXuid(content_root, gamertag);
+  TakeOverProfiles(content_root, gamertag, *configured);
+  return *configured;
 }
 
 // A setting's file holds its bytes and nothing else.
