@@ -49,6 +49,7 @@ void Menu_Init(Menu* menu, const char* title, uint32_t flags, const Action& on_e
 }
 
 Item* Menu_AddButton(Menu* menu, float row, const char* text, const Action& action) {
+  if (menu->item_count == Menu::kMaxItems) COM_ERROR("the menu %s is full", menu->title);
   Item* const item = &menu->item_storage[menu->item_count];
   menu->items[menu->item_count] = item;
   menu->item_count += 1;

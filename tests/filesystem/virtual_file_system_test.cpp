@@ -2,15 +2,33 @@
 
 #include <gtest/gtest.h>
 #include <sys/resource.h>
+#include <sys/stat.h>
+#include <sys/syscall.h>
+#include <unistd.h>
 
+#include <cerrno>
 #include <csignal>
 #include <functional>
-#include <thread>
 
 #include "text_files.h"
 #include "zub/filesystem/host_path_device.h"
 #include "zub/filesystem/null_device.h"
 #include "zub/filesystem/wildcard_pattern.h"
+
+namespace {
+
+bool host_syncs_folders = true;
+
+}  // namespace
+
+// In place of the host's.
+extern "C" int fsync(int file) {
+  struct stat status;
+  const bool is_folder = fstat(file, &status) == 0 && S_ISDIR(status.st_mode);
+  if (!is_folder || host_syncs_folders) return static_cast<int>(syscall(SYS_fsync, file));
+  errno = EINVAL;
+  return -1;
+}
 
 namespace {
 
@@ -269,13 +287,16 @@ TEST_F(MountedFolders, ASaveThatNeverBeganLeavesRoomForTheNext) {
 
 TEST_F(MountedFolders, AGuestThatIsCutOffLeavesNoHalfSave) {
   ASSERT_EQ(Open("save:\\file", kWrite, FileDisposition::kCreate), X_STATUS_SUCCESS);
+  const uint64_t before = zub::thread::TickCountMillis();
   EXPECT_EQ(Write(*file, "NEW"), X_STATUS_SUCCESS);
-  EXPECT_FALSE(saves->Commit(When::kAfterPause));
-  std::this_thread::sleep_for(std::chrono::milliseconds(1100));
-  EXPECT_FALSE(saves->Commit(When::kBetweenSaves));
-  EXPECT_TRUE(saves->Commit(When::kAfterPause));
+  const uint64_t after = zub::thread::TickCountMillis();
+  EXPECT_FALSE(saves->Commit(When::kAfterPause, before + 999));
+  EXPECT_FALSE(saves->Commit(When::kBetweenSaves, before + 1000));
+  EXPECT_TRUE(saves->Commit(When::kAfterPause, after + 1000));
   EXPECT_EQ(Write(*file, "half"), X_STATUS_SUCCESS);
-  EXPECT_FALSE(saves->Commit(When::kAfterPause));
+  // It went on for a moment.
+  EXPECT_FALSE(saves->Commit(When::kAfterPause, before - 1));
+  EXPECT_FALSE(saves->Commit(When::kBetweenSaves, before - 1));
   saves->End();
   EXPECT_EQ(ReadText("save/file"), "NEW");
 }
@@ -339,6 +360,28 @@ TEST_F(MountedFolders, AFullDiskKeepsTheOldSave) {
     saves->End();
     EXPECT_EQ(ReadText("save/file"), saved);
   }
+}
+
+TEST_F(MountedFolders, AFileIsDeletedOnlyIfItCanComeBack) {
+  WriteText("save/file", "old");
+  const auto entry = vfs.ResolvePath("save:\\file");
+  Limit(RLIMIT_NOFILE, 0);
+  const X_STATUS without_backup = entry->Delete();
+  Limit(RLIMIT_NOFILE, RLIM_INFINITY);
+  EXPECT_EQ(without_backup, X_STATUS_DISK_FULL);
+  EXPECT_FALSE(saves->Commit(When::kAsked));
+  EXPECT_EQ(ReadText("save/file"), "old");
+  EXPECT_EQ(entry->Delete(), X_STATUS_SUCCESS);
+  EXPECT_TRUE(saves->Commit(When::kAsked));
+}
+
+TEST_F(MountedFolders, AHostThatSyncsNoFoldersTakesSaves) {
+  host_syncs_folders = false;
+  ASSERT_EQ(Open("save:\\file", kWrite, FileDisposition::kCreate), X_STATUS_SUCCESS);
+  EXPECT_EQ(Write(*file, "new"), X_STATUS_SUCCESS);
+  EXPECT_TRUE(saves->Commit(When::kAsked));
+  EXPECT_TRUE(NewSaves()->Recover());
+  EXPECT_EQ(ReadText("save/file"), "new");
 }
 
 TEST_F(MountedFolders, ALengthThatDoesNotFitIsForgottenWithTheNext) {
@@ -415,6 +458,28 @@ TEST_F(MountedFolders, RenamesAndDeletes) {
   EXPECT_TRUE(fs::is_empty("save/folder"));
   EXPECT_EQ(vfs.ResolvePath("game:\\Data")->Delete(), X_STATUS_ACCESS_DENIED);
   EXPECT_EQ(vfs.ResolvePath("game:\\Data")->RenameTo("x"), X_STATUS_ACCESS_DENIED);
+}
+
+TEST_F(MountedFolders, EveryHandleStaysWithItsFile) {
+  WriteText("save/file", "text");
+  fs::create_directory("save/folder");
+  ASSERT_EQ(Open("save:\\file", kWrite), X_STATUS_SUCCESS);
+  const std::unique_ptr<File> first = std::move(file);
+  ASSERT_EQ(Open("save:\\file", kWrite), X_STATUS_SUCCESS);
+  EXPECT_EQ(first->entry()->RenameTo("\\folder\\moved"), X_STATUS_SUCCESS);
+  WriteText("save/file", "another file");
+  EXPECT_EQ(file->entry()->GetInfo().size, 4u);
+  EXPECT_EQ(file->entry()->RenameTo("again"), X_STATUS_SUCCESS);
+  EXPECT_EQ(ReadText("save/folder/again"), "text");
+
+  EXPECT_EQ(first->entry()->Delete(), X_STATUS_SUCCESS);
+  WriteText("save/folder/again", "another file");
+  EXPECT_EQ(Write(*first, "er", 4), X_STATUS_SUCCESS);
+  for (const File* handle : {first.get(), file.get()}) {
+    EXPECT_EQ(handle->entry()->GetInfo().size, 6u);
+    EXPECT_TRUE(XFailed(handle->entry()->Delete()));
+  }
+  EXPECT_EQ(ReadText("save/folder/again"), "another file");
 }
 
 TEST_F(MountedFolders, NamesMayComeBackInOtherLetters) {

@@ -5,10 +5,10 @@
 #include <gtest/gtest.h>
 
 #include <chrono>
-#include <future>
 #include <nlohmann/json.hpp>
 #include <string>
 
+#include "await_background.h"
 #include "captured_log.h"
 #include "guest_kernel.h"
 #include "netplay_service.h"
@@ -40,6 +40,7 @@ class OnlineConsole {
   OnlineConsole() {
     SetFlag("xlive_web_api_address", service.url());
     SetFlag("xlive_web_timeout_ms", "10000");
+    SetFlag("xlive_web_bridge_broadcast_cache_ms", "30000");
   }
   ~OnlineConsole() {
     system::ShutdownBroadcastBridge();
@@ -57,15 +58,8 @@ class OnlineConsole {
   // Lets the service say that this is the machine's public address, and registers there.
   void GoOnline(const std::string& address = "203.0.113.7") {
     service.Script("GET whoami", 200, Json{{"address", address}}.dump());
-    EXPECT_TRUE(client.GetStatus(kernel_state, true).connected);
+    EXPECT_TRUE(client.GetStatus(true).connected);
     service.TakeRequests();
-  }
-
-  // Returns when the client's own thread has done what it was given so far.
-  void AwaitBackground() {
-    std::promise<void> done;
-    ASSERT_TRUE(client.RunInBackground([&] { done.set_value(); }));
-    done.get_future().wait();
   }
 
   CapturedLog log;

@@ -48,7 +48,6 @@ class SystemLinkTest : public OwnNetworkTest {
     if (IsSkipped() || HasFailure()) return;
     console.emplace();
     SetFlag("systemlink_upnp_enabled", "false");
-    SetFlag("xlive_web_bridge_broadcast_cache_ms", "30000");
     SetFlag("xlive_web_bridge_log_packets", "true");
   }
 
@@ -99,7 +98,7 @@ TEST_F(SystemLinkTest, MovesAndWidensItsBinds) {
 
 TEST_F(SystemLinkTest, RepeatsBroadcastsToTheListedHosts) {
   console->GoOnline();
-  console->client.CreateSession(console->kernel_state, *console->NewSession());
+  console->client.CreateSession(*console->NewSession());
   List("127.0.0.2", 1001);
   List("127.0.0.3", 2001);
   List("203.0.113.7", 1021);
@@ -136,13 +135,14 @@ TEST_F(SystemLinkTest, AnswersProbesForTheListedHosts) {
   EXPECT_FALSE(socket->HasQueuedPackets());
 }
 
-TEST_F(SystemLinkTest, LeadsDatagramsToWhereAHostListens) {
+TEST_F(SystemLinkTest, LeadsDatagramsToWhereAPeerListens) {
   console->GoOnline();
-  List("127.0.0.2", 1011);
-  List("127.0.0.3", 1001);
-  List("127.0.0.4", 65530);
-  List("203.0.113.7", 1001);
-  List("203.0.113.7", 1101);
+  for (const auto& [peer, port] : {std::pair("127.0.0.2", 1011),
+                                   {"127.0.0.3", 1001},
+                                   {"127.0.0.4", 65530},
+                                   {"127.0.0.1", 1101}}) {
+    NotePeerPort(ParseDottedIpv4(peer).value(), port);
+  }
   const struct {
     const char* address;
     uint16_t port;
@@ -163,18 +163,18 @@ TEST_F(SystemLinkTest, LeadsDatagramsToWhereAHostListens) {
     ASSERT_EQ(host.Receive(), "unicast");
   }
   EXPECT_EQ(console->log.Count("cannot rewrite loopback System Link port 1013 with offset 64529"),
-            2u);
+            1u);
 }
 
 TEST_F(SystemLinkTest, AdvertisesWhatTheTitleAnswers) {
   const auto session = console->NewSession();
-  console->client.CreateSession(console->kernel_state, *session);
+  console->client.CreateSession(*session);
+  AwaitBackground();
   Send(Open("0.0.0.0", 1001),
        fmt::format(R"(infoResponse\mapname\mp_qx_beta\xnkid\{:x})", session->GetSessionId()),
        At("127.0.0.1", 5000));
   EXPECT_TRUE(Eventually([&] {
-    return console->client.GetSession(console->kernel_state, session->GetSessionId()).value().map ==
-           "mp_qx_beta";
+    return console->client.GetSession(session->GetSessionId()).value().map == "mp_qx_beta";
   }));
 }
 
@@ -185,12 +185,13 @@ TEST_F(SystemLinkTest, RefreshesItsListBetweenSessionsAndNeverWaitsForIt) {
   const auto broadcast = [&] { Send(socket, R"(infoResponse\xnkid\1)", At("10.77.0.255", 1001)); };
   broadcast();
   ASSERT_TRUE(console->log.Await("broadcast to 1 host(s)"));
-  console->client.JoinSession(console->kernel_state, 1, {OnlineConsole::kXuid}, {});
-  console->client.NoteMapShutdown(console->kernel_state);
+  console->client.JoinSession(1, {OnlineConsole::kXuid}, {});
+  console->client.NoteMapShutdown();
   SetFlag("xlive_web_bridge_broadcast_cache_ms", "250");
   std::this_thread::sleep_for(std::chrono::milliseconds(250));
   broadcast();
-  console->client.LeaveSession(console->kernel_state, 1, {OnlineConsole::kXuid});
+  console->client.LeaveSession(1, {OnlineConsole::kXuid});
+  AwaitBackground();
   EXPECT_THAT(service.TakeRequests(), testing::Contains(HasSubstr("search")).Times(1));
 
   service.Script(".*", NetplayService::kHang);
@@ -241,31 +242,31 @@ TEST_F(SystemLinkTest, KeepsAPortMappedWhileASocketHasIt) {
             4.5);
 }
 
-TEST_F(SystemLinkTest, TakesOverAMappingThatAnotherAddressHas) {
+TEST_F(SystemLinkTest, LeavesAnotherMachineItsMapping) {
   for (const char* host : {"10.77.0.2", "10.77.0.3"}) AddHost(host);
   const UpnpRouter router;
   {
-    const OnHost earlier("10.77.0.3");
-    ASSERT_TRUE(platform::PortMapper().Add(1001, "10.77.0.3", "left behind").succeeded);
+    const OnHost other("10.77.0.3");
+    ASSERT_TRUE(platform::PortMapper().Add(1001, "10.77.0.3", "another player").succeeded);
   }
   SetFlag("systemlink_upnp_enabled", "true");
+  object_ref<XSocket> socket;
   {
     const OnHost home("10.77.0.2");
-    Open("0.0.0.0", 1001);
+    socket = Open("0.0.0.0", 1001);
   }
-  ASSERT_TRUE(console->log.Await("System Link UPnP mapped"));
-  EXPECT_THAT(router.Mappings(), ElementsAre("1001 10.77.0.2:1001"));
+  EXPECT_TRUE(console->log.Await("UDP port 1001 to 10.77.0.3"));
+  EXPECT_EQ(console->log.Count("--systemlink_port_offset=1000"), 1u);
   ShutdownUpnpMappings();
-  EXPECT_THAT(router.Mappings(), IsEmpty());
+  EXPECT_THAT(router.Mappings(), ElementsAre("1001 10.77.0.3:1001"));
 }
 
 TEST_F(SystemLinkTest, DoesWithoutARouter) {
   SetFlag("systemlink_upnp_enabled", "true");
-  Open("0.0.0.0", 1001)->Close();
+  const auto socket = Open("0.0.0.0", 1001);
   EXPECT_TRUE(
       console->log.Await("System Link UPnP failed to map UDP port 1001 to 10.77.0.1: 0x00000000"));
   Shell("ip address flush dev home && ip address flush dev world");
-  Open("0.0.0.0", 1001)->Close();
   EXPECT_TRUE(console->log.Await("could not detect a local IPv4 address for UDP port 1001"));
 }
 

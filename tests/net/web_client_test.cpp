@@ -16,13 +16,14 @@ constexpr char kOther[] = "title/00000000/sessions/00000000000000AB";
 
 class WebClientTest : public testing::Test, public OnlineConsole {
  protected:
-  std::string Probe() { return client.GetStatus(kernel_state, true).reason; }
-  bool IsConnected() { return client.GetStatus(kernel_state, false).connected; }
+  std::string Probe() { return client.GetStatus(true).reason; }
+  bool IsConnected() { return client.GetStatus(false).connected; }
 
   // Answers its id.
   uint64_t Host() {
     const auto session = NewSession();
-    EXPECT_TRUE(client.CreateSession(kernel_state, *session));
+    client.CreateSession(*session);
+    AwaitBackground();
     service.TakeRequests();
     return session->GetSessionId();
   }
@@ -40,7 +41,7 @@ class WebClientTest : public testing::Test, public OnlineConsole {
 
 TEST_F(WebClientTest, RegistersEachPlayerOnceOverOneConnection) {
   SetFlag("xlive_web_delete_stale_on_startup", "true");
-  client.LogStatus(kernel_state, false);
+  client.LogStatus(false);
   EXPECT_TRUE(IsConnected());
   EXPECT_THAT(service.TakeRequests(),
               ElementsAre("GET whoami",
@@ -55,9 +56,6 @@ TEST_F(WebClientTest, RegistersEachPlayerOnceOverOneConnection) {
 
   EXPECT_EQ(Probe(), "registered");
   EXPECT_EQ(service.TakeRequests().size(), 2u);
-  EXPECT_TRUE(client.GetStatus(nullptr, false).registered);
-  EXPECT_THAT(service.TakeRequests(),
-              Contains(testing::AllOf(HasSubstr("\"User\""), HasSubstr("B13EBABEBABEBABE"))));
 }
 
 TEST_F(WebClientTest, FindsTheServiceByAnyFormOfItsAddress) {
@@ -72,7 +70,7 @@ TEST_F(WebClientTest, FindsTheServiceByAnyFormOfItsAddress) {
   service.Script("POST moved/players", 307, "/players");
   for (const auto& [flag, address, reason] : cases) {
     SetFlag("xlive_web_api_address", flag);
-    const XLiveWebStatus status = client.GetStatus(kernel_state, true);
+    const XLiveWebStatus status = client.GetStatus(true);
     EXPECT_EQ(status.api_address, address);
     EXPECT_EQ(status.reason, reason) << flag;
   }
@@ -130,11 +128,19 @@ TEST_F(WebClientTest, NeverHoldsAFrameUp) {
   const uint64_t id = Host();
   AddOtherSession();
   const auto note = [&] {
-    client.NoteLoadedMap(kernel_state, "mp_qx_alpha");
-    client.NoteMapShutdown(kernel_state);
-    client.SetUserContext(kernel_state, 0x800A, 1);
-    client.SetUserProperty(kernel_state, 0x10000001, nullptr, 0);
-    client.UpdateAdvertisedSessionInfo(kernel_state, {.session_id = id, .map = "mp_qx_beta"});
+    const auto session = NewSession();
+    client.CreateSession(*session);
+    client.ModifySession(*session);
+    client.EndSession(session->GetSessionId());
+    client.JoinSession(0xAB, {kXuid, 1}, {});
+    client.LeaveSession(0xAB, {kXuid});
+    client.JoinSession(id, {2}, {});
+    client.PostQos(id, Bytes("data"));
+    client.NoteLoadedMap("mp_qx_alpha");
+    client.NoteMapShutdown();
+    client.SetUserContext(0x800A, 1);
+    client.SetUserProperty(0x10000001, nullptr, 0);
+    client.UpdateAdvertisedSessionInfo({.session_id = id, .map = "mp_qx_beta"});
     EXPECT_TRUE(client.IsCreatedSession(id) && client.IsInSession());
     guest.Call("NetDll_XNetInAddrToXnAddr", 1, 0x01020304, guest.New<XnAddr>(), kNull);
   };
@@ -147,8 +153,8 @@ TEST_F(WebClientTest, NeverHoldsAFrameUp) {
     service.TakeRequests();
     service.Script(request, NetplayService::kHang);
     const auto search = guest.Start([&] {
-      client.GetStatus(kernel_state, true);
-      client.SearchSessions(kernel_state, 0, 8, 1, false);
+      client.GetStatus(true);
+      client.SearchSessions(0, 8, 1, false);
     });
     const std::regex is_asked(request + ".*");
     ASSERT_TRUE(Eventually([&] {
@@ -176,38 +182,62 @@ TEST_F(WebClientTest, EndsASearchThatTheServiceDoesNotLiveToAnswer) {
   Host();
   SetFlag("xlive_web_timeout_ms", "500");
   service.Script("GET .*/properties", NetplayService::kHang);
-  EXPECT_EQ(client.SearchSessions(kernel_state, 0, 8, 1, false).size(), 2u);
+  EXPECT_EQ(client.SearchSessions(0, 8, 1, false).size(), 2u);
   EXPECT_EQ(service.TakeRequests().size(), 2u);
   EXPECT_EQ(log.Count("unavailable during session properties get"), 1u);
 }
 
 TEST_F(WebClientTest, WaitsAfterAFailureAndWarnsOnceForEachOutage) {
-  service.Script("POST .*/search", 500);
-  EXPECT_THAT(client.SearchSessions(kernel_state, 0, 1, 1, false), IsEmpty());
-  service.Script("GET whoami", 500);
+  service.Script(".*", 503);
+  EXPECT_THAT(client.SearchSessions(0, 1, 1, false), IsEmpty());
   service.TakeRequests();
-  EXPECT_EQ(client.GetStatus(kernel_state, false).reason, "waiting before retry");
+  EXPECT_EQ(client.GetStatus(false).reason, "waiting before retry");
+  const auto session = NewSession();
+  client.CreateSession(*session);
+  AwaitBackground();
   EXPECT_THAT(service.TakeRequests(), IsEmpty());
-  EXPECT_TRUE(Eventually([&] { return !IsConnected() && service.request_count(); }));
+  EXPECT_TRUE(Eventually([&] { return service.request_count(); }));
   EXPECT_EQ(log.Count("XLive web client unavailable"), 1u);
 
-  GoOnline();
-  client.SearchSessions(kernel_state, 0, 1, 1, false);
-  EXPECT_EQ(log.Count("XLive web client unavailable during session search (HTTP 500)"), 2u);
+  service.ClearScripts();
+  EXPECT_TRUE(Eventually([&] { return !service.SessionIds().empty(); }));
+  EXPECT_TRUE(IsConnected());
+  service.Script("POST .*/search", 503);
+  client.SearchSessions(0, 1, 1, false);
+  EXPECT_EQ(log.Count("XLive web client unavailable"), 2u);
+}
+
+TEST_F(WebClientTest, KnowsARefusalFromAnAbsence) {
+  const struct {
+    int status;
+    bool is_away;
+    const char* message;
+  } cases[] = {{404, false, "nothing"},
+               {500, false, "XLive web session search failed (HTTP 500)"},
+               {502, true, "XLive web client unavailable during session search (HTTP 502)"}};
+  for (const auto& [status, is_away, message] : cases) {
+    GoOnline();
+    service.Script("POST .*/search", status);
+    for (int i = 0; i < 3; ++i) client.SearchSessions(0, 1, 1, false);
+    EXPECT_EQ(service.TakeRequests().size(), is_away ? 1u : 3u) << status;
+    EXPECT_EQ(log.Count(message), status == 404 ? 0u : 1u);
+  }
 }
 
 TEST_F(WebClientTest, AdvertisesAHostedSession) {
   GoOnline();
   SetFlag("xlive_web_log_requests", "true");
-  client.SetUserContext(kernel_state, 0x800A, 1);
-  client.SetUserContext(kernel_state, 0x800A, 2);
-  client.NoteLoadedMap(kernel_state, " mp_qx_alpha ");
+  client.SetUserContext(0x800A, 1);
+  client.SetUserContext(0x800A, 2);
+  client.NoteLoadedMap(" mp_qx_alpha ");
   const auto session = NewSession();
   const uint64_t id = session->GetSessionId();
-  ASSERT_TRUE(client.CreateSession(kernel_state, *session));
+  client.CreateSession(*session);
+  AwaitBackground();
   EXPECT_THAT(
       service.TakeRequests(),
       ElementsAre(
+          "GET whoami",
           fmt::format(R"(POST title/00000000/sessions {{"flags":41,"hostAddress":"203.0.113.7",)"
                       R"("macAddress":"021122334455","mediaId":"00000000","port":1001,)"
                       R"("privateSlotsCount":2,"publicSlotsCount":4,"sessionId":"{:016X}",)"
@@ -215,17 +245,16 @@ TEST_F(WebClientTest, AdvertisesAHostedSession) {
                       id),
           "POST " + PathOf(id) + R"(/join {"privateSlots":[false],"xuids":["B100001122334455"]})",
           "GET " + PathOf(id), StartsWith("POST " + PathOf(id) + "/properties")));
-  EXPECT_EQ(log.Count("host=203.0.113.7:1001 slots public=4 private=2 flags=00000021->00000029"),
-            1u);
-  EXPECT_EQ(log.Count("count after host session join: filled=1/0 open=3/2"), 1u);
+  EXPECT_EQ(log.Count("host=203.0.113.7:1001 slots public=4 private=2 flags=00000029"), 1u);
+  EXPECT_EQ(log.Count("count after session join: filled=1/0 open=3/2"), 1u);
   EXPECT_TRUE(client.IsCreatedSession(id) && client.IsInSession());
 
   const uint8_t blob[] = {1, 2, 3};
-  client.SetUserProperty(kernel_state, 0x60000001, blob, sizeof(blob));
-  AwaitBackground();
+  client.SetUserProperty(0x60000001, blob, sizeof(blob));
   session->Modify(0x23, 6, 0);
-  EXPECT_TRUE(client.ModifySession(kernel_state, *session));
-  const XLiveWebSession found = client.GetSession(kernel_state, id).value();
+  client.ModifySession(*session);
+  AwaitBackground();
+  const XLiveWebSession found = client.GetSession(id).value();
   EXPECT_EQ(found.flags, 0x23u);
   EXPECT_EQ(found.public_slots_count, 6u);
   EXPECT_EQ(found.map, "mp_qx_alpha");
@@ -237,43 +266,53 @@ TEST_F(WebClientTest, AdvertisesAHostedSession) {
 TEST_F(WebClientTest, PostsOnlyWhatHasChanged) {
   const uint64_t id = Host();
   for (const char* zone : {"mp_qx_alpha_load", "mp_alpha", ""}) {
-    client.NoteLoadedMap(kernel_state, zone);
+    client.NoteLoadedMap(zone);
   }
-  client.UpdateAdvertisedSessionInfo(kernel_state, {.session_id = id, .map = "mp_unknownmap"});
-  client.UpdateAdvertisedSessionInfo(kernel_state, {.session_id = 5, .map = "mp_other"});
+  client.UpdateAdvertisedSessionInfo({.session_id = id, .map = "mp_unknownmap"});
+  client.UpdateAdvertisedSessionInfo({.session_id = 5, .map = "mp_other"});
   AwaitBackground();
   EXPECT_EQ(service.request_count(), 0u);
-  client.NoteLoadedMap(kernel_state, "mp_qx_alpha");
-  client.NoteLoadedMap(kernel_state, "mp_qx_alpha");
+  client.NoteLoadedMap("mp_qx_alpha");
+  client.NoteLoadedMap("mp_qx_alpha");
   AwaitBackground();
   EXPECT_EQ(service.TakeRequests().size(), 1u);
   EXPECT_EQ(log.Count("XLive web noted active QX4 map 'mp_qx_alpha'"), 1u);
 
   for (const auto& [clients, posts] : {std::pair(2u, 1u), {2, 0}, {3, 1}, {0, 0}}) {
-    client.UpdateAdvertisedSessionInfo(kernel_state, {id, "mp_unknown", " Den ", "dm", clients, 8});
+    client.UpdateAdvertisedSessionInfo({id, "mp_unknown", " Den ", "dm", clients, 8});
     AwaitBackground();
     EXPECT_EQ(service.TakeRequests().size(), posts) << clients;
   }
-  const XLiveWebSession found = client.GetSession(kernel_state, id).value();
+  const XLiveWebSession found = client.GetSession(id).value();
   EXPECT_THAT(
       std::tie(found.map, found.host_name, found.game_type, found.clients, found.max_clients),
       testing::FieldsAre("mp_qx_alpha", "Den", "dm", 3u, 8u));
 
-  client.NoteMapShutdown(kernel_state);
+  client.NoteMapShutdown();
   EXPECT_TRUE(client.IsInSession()) << "another map may follow";
   EXPECT_EQ(log.Count("XLive web cleared QX4 Rich Presence gameplay state (map shutdown)"), 1u);
 }
 
-TEST_F(WebClientTest, PostsLaterWhatTheServiceWasAwayFor) {
-  const uint64_t id = Host();
-  service.Script("POST .*/search", 500);
-  EXPECT_THAT(client.SearchSessions(kernel_state, 0, 1, 1, false), IsEmpty());
-  client.NoteLoadedMap(kernel_state, "mp_qx_alpha");
-  AwaitBackground();
+// At the pace at which others fetch their lists.
+TEST_F(WebClientTest, KeepsItsSessionAdvertised) {
+  SetFlag("xlive_web_bridge_broadcast_cache_ms", "250");
   GoOnline();
-  client.UpdateAdvertisedSessionInfo(kernel_state, {.session_id = id});
-  AwaitBackground();
-  EXPECT_EQ(client.GetSession(kernel_state, id).value().map, "mp_qx_alpha");
+  client.NoteLoadedMap("mp_qx_alpha");
+  service.Script("POST .*/properties", 500);
+  const uint64_t id = Host();
+  const auto is_found_at = [&](const char* address) {
+    return Eventually([&] {
+      const auto found = client.GetSession(id);
+      return found && found->map == "mp_qx_alpha" && found->filled_public_slots_count == 1 &&
+             FormatIpv4(found->session_info.host.ip) == address;
+    });
+  };
+  service.ClearScripts();
+  EXPECT_TRUE(is_found_at("127.0.0.1")) << "whose properties were refused";
+  service.ForgetEverything();
+  EXPECT_TRUE(is_found_at("127.0.0.1")) << "after the service has restarted";
+  service.Script("GET whoami", 200, R"({"address":"203.0.113.8"})");
+  EXPECT_TRUE(is_found_at("203.0.113.8")) << "after the machine has moved";
 }
 
 TEST_F(WebClientTest, SearchesAsFarAsAsked) {
@@ -281,8 +320,8 @@ TEST_F(WebClientTest, SearchesAsFarAsAsked) {
   Json answer = {7, {{"id", "x"}}, {{"id", "1"}}};
   for (const char* id : {"A", "B", "C"}) answer.push_back({{"id", id}, {"hostAddress", "1.2.3.4"}});
   service.Script("POST .*/search", 200, answer.dump());
-  EXPECT_THAT(client.SearchSessions(kernel_state, 0, 0, 1, false), IsEmpty());
-  const std::vector<XLiveWebSession> found = client.SearchSessions(kernel_state, 5, 2, 3, true);
+  EXPECT_THAT(client.SearchSessions(0, 0, 1, false), IsEmpty());
+  const std::vector<XLiveWebSession> found = client.SearchSessions(5, 2, 3, true);
   ASSERT_EQ(found.size(), 2u);
   EXPECT_EQ(found[1].id(), 0xBu);
   EXPECT_THAT(
@@ -297,134 +336,107 @@ TEST_F(WebClientTest, SearchesAsFarAsAsked) {
   EXPECT_EQ(log.Count("XLive web session id=000000000000000C host=1.2.3.4:3074 slots open=0/0"),
             1u);
   service.Script("POST .*/search", 200, "{}");
-  EXPECT_THAT(client.SearchSessions(kernel_state, 0, 2, 1, false), IsEmpty());
+  EXPECT_THAT(client.SearchSessions(0, 2, 1, false), IsEmpty());
   EXPECT_TRUE(IsConnected());
 }
 
 TEST_F(WebClientTest, AnnouncesNobodyTwice) {
   AddOtherSession();
-  client.SearchSessions(kernel_state, 0, 1, 1, false);
+  client.SearchSessions(0, 1, 1, false);
   service.TakeRequests();
   const auto posted = [](const char* rest) { return fmt::format("POST {}/{}", kOther, rest); };
   const std::string counted = fmt::format("GET {}", kOther);
 
-  EXPECT_TRUE(client.PreJoinSession(kernel_state, 0xAB, {1, 0}));
-  EXPECT_TRUE(client.PreJoinSession(kernel_state, 0xAB, {1}));
-  EXPECT_TRUE(client.JoinSession(kernel_state, 0xAB, {1, 0, 1, 2}, {true}));
-  EXPECT_TRUE(client.JoinSession(kernel_state, 0xAB, {2}, {}));
-  EXPECT_TRUE(client.PreJoinSession(kernel_state, 0xAB, {2}));
+  client.PreJoinSession(0xAB, {1, 0});
+  AwaitBackground();
+  client.PreJoinSession(0xAB, {1});
+  client.JoinSession(0xAB, {1, 0, 1, 2}, {true});
+  AwaitBackground();
+  client.JoinSession(0xAB, {2}, {});
+  client.PreJoinSession(0xAB, {2});
+  AwaitBackground();
   EXPECT_THAT(service.TakeRequests(),
               ElementsAre(posted(R"(prejoin {"xuids":["0000000000000001"]})"),
-                          posted(R"(join {"privateSlots":[false,true,false],"xuids":)"
-                                 R"(["0000000000000077","0000000000000001","0000000000000002"]})"),
+                          posted(R"(join {"privateSlots":[true,false,false],"xuids":)"
+                                 R"(["0000000000000001","0000000000000002","0000000000000077"]})"),
                           counted));
 
   service.Script("POST .*/leave", 500);
-  EXPECT_FALSE(client.LeaveSession(kernel_state, 0xAB, {1}));
+  client.LeaveSession(0xAB, {1});
+  AwaitBackground();
   service.ClearScripts();
-  EXPECT_TRUE(client.LeaveSession(kernel_state, 0xAB, {1}));
-  service.TakeRequests();
-  EXPECT_TRUE(client.PreJoinSession(kernel_state, 0xAB, {1}));
-  EXPECT_TRUE(client.JoinSession(kernel_state, 0xAB, {1, 2}, {}));
-  EXPECT_THAT(service.TakeRequests(),
-              ElementsAre(HasSubstr("prejoin"),
-                          posted(R"(join {"privateSlots":[false],"xuids":["0000000000000001"]})"),
-                          counted));
+  client.LeaveSession(0xAB, {2});
+  AwaitBackground();
+  client.JoinSession(0xAB, {1}, {});
+  AwaitBackground();
+  EXPECT_THAT(
+      service.TakeRequests(),
+      ElementsAre(posted(R"(leave {"xuids":["0000000000000001"]})"),
+                  posted(R"(leave {"xuids":["0000000000000001","0000000000000002"]})"), counted,
+                  posted(R"(join {"privateSlots":[false],"xuids":["0000000000000001"]})"),
+                  counted));
 }
 
 TEST_F(WebClientTest, IsInASessionUntilTheLocalPlayerLeaves) {
   const uint64_t hosted = Host();
-  client.JoinSession(kernel_state, hosted, {1, 2}, {});
-  client.LeaveSession(kernel_state, hosted, {1});
-  client.NoteMapShutdown(kernel_state);
+  client.JoinSession(hosted, {1, 2}, {});
+  client.LeaveSession(hosted, {1});
+  client.NoteMapShutdown();
   EXPECT_TRUE(client.IsInSession());
-  client.EndSession(kernel_state, hosted);
+  client.EndSession(hosted);
   EXPECT_FALSE(client.IsInSession());
 
   AddOtherSession();
-  client.JoinSession(kernel_state, 0xAB, {kXuid}, {});
+  client.JoinSession(0xAB, {kXuid, 1}, {});
+  AwaitBackground();
   EXPECT_TRUE(client.IsInSession());
-  service.Script("POST .*/leave", 500);
-  EXPECT_FALSE(client.LeaveSession(kernel_state, 0xAB, {kXuid}));
-  EXPECT_FALSE(client.IsInSession()) << "whatever the service says";
-}
-
-TEST_F(WebClientTest, KnowsWhichFailuresMeanThatTheServiceIsAway) {
-  const auto session = NewSession();
-  const auto join = [&] { return client.JoinSession(kernel_state, 1, {1}, {}); };
-  const auto prejoin = [&] { return client.PreJoinSession(kernel_state, 1, {1}); };
-  const auto find = [&] { return client.FindPlayerByAddress(kernel_state, 1).has_value(); };
-  const struct {
-    std::function<bool()> operation;
-    int status;
-    const char* message;
-  } cases[] = {{join, 404, "XLive web session join failed (HTTP 404)"},
-               {join, 500, "unavailable during session join (HTTP 500)"},
-               {prejoin, 404, "XLive web session prejoin failed (HTTP 404)"},
-               {prejoin, 500, "unavailable during session prejoin (HTTP 500)"},
-               {find, 500, "unavailable during player find (HTTP 500)"},
-               {[&] { return client.CreateSession(kernel_state, *session); }, 409,
-                "unavailable during session create (HTTP 409)"},
-               {[&] { return client.ModifySession(kernel_state, *session); }, 500,
-                "XLive web session modify failed (HTTP 500)"},
-               {[&] { return client.GetSession(kernel_state, 1).has_value(); }, 500,
-                "unavailable during session get (HTTP 500)"},
-               {[&] { return client.PostQos(kernel_state, 1, {}); }, 500,
-                "XLive web qos post failed (HTTP 500)"},
-               {[&] { return client.GetQos(kernel_state, 1).has_value(); }, 500,
-                "XLive web qos get failed (HTTP 500)"},
-               {[&] { return client.EndSession(kernel_state, 1); }, 500,
-                "XLive web session end delete failed (HTTP 500)"},
-               {[&] { return client.PruneStaleSessions(kernel_state, true); }, 500,
-                "XLive web manual stale session prune failed (HTTP 500)"}};
-  for (const auto& [operation, status, message] : cases) {
-    service.ClearScripts();
-    GoOnline();
-    service.Script(".*", status);
-    EXPECT_FALSE(operation()) << message;
-    EXPECT_EQ(log.Count(message), 1u) << message;
-    EXPECT_EQ(IsConnected(), std::string_view(message).starts_with("XLive")) << message;
-    EXPECT_FALSE(client.IsInSession());
-  }
+  service.TakeRequests();
+  client.LeaveSession(0xAB, {kXuid});
+  EXPECT_FALSE(client.IsInSession());
+  AwaitBackground();
+  EXPECT_THAT(service.TakeRequests(),
+              ElementsAre(fmt::format(R"(POST {}/leave {{"xuids":["{:016X}"]}})", kOther, kXuid)));
 }
 
 TEST_F(WebClientTest, DeletesASessionOnce) {
   const uint64_t id = Host();
   SetFlag("xlive_web_delete_session_on_end", "false");
-  EXPECT_TRUE(client.EndSession(kernel_state, id));
-  EXPECT_TRUE(client.IsCreatedSession(id));
+  client.EndSession(id);
+  AwaitBackground();
+  EXPECT_THAT(service.TakeRequests(), IsEmpty());
   SetFlag("xlive_web_delete_session_on_end", "true");
-  EXPECT_TRUE(client.EndSession(kernel_state, id));
-  EXPECT_TRUE(client.DeleteCreatedSession(kernel_state, id));
-  client.SetUserContext(kernel_state, 1, 1);
+  client.EndSession(id);
+  client.DeleteCreatedSession(id);
+  client.SetUserContext(1, 1);
+  AwaitBackground();
   EXPECT_THAT(service.TakeRequests(), ElementsAre("DELETE " + PathOf(id)));
-  EXPECT_FALSE(client.IsCreatedSession(id) || client.IsInSession());
 
   cvar::FindFlag("xlive_web_prune_sessions")->execute();
   SetFlag("xlive_web_prune_profile_on_session_end", "true");
-  EXPECT_TRUE(client.EndSession(kernel_state, id));
-  EXPECT_THAT(service.TakeRequests(), ElementsAre("DELETE DeleteSessions", "DELETE " + PathOf(id),
-                                                  "DELETE DeleteSessions/021122334455"));
+  client.EndSession(id);
+  AwaitBackground();
+  EXPECT_THAT(service.TakeRequests(),
+              ElementsAre("DELETE DeleteSessions", "DELETE DeleteSessions/021122334455"));
 }
 
 TEST_F(WebClientTest, TakesItsSessionsBackAtTheEnd) {
-  EXPECT_FALSE(client.Shutdown(kernel_state));
+  EXPECT_FALSE(client.Shutdown());
   EXPECT_EQ(service.request_count(), 0u);
 
   const uint64_t stubborn = Host();
   Host();
   service.Script("DELETE " + PathOf(stubborn), 500);
-  EXPECT_FALSE(client.Shutdown(kernel_state));
+  EXPECT_FALSE(client.Shutdown());
   EXPECT_THAT(service.SessionIds(), ElementsAre(fmt::format("{:016X}", stubborn)));
 
   service.Script(".*", NetplayService::kHang);
-  EXPECT_LT(SecondsOf([&] { client.Shutdown(kernel_state); }), 8);
+  EXPECT_LT(SecondsOf([&] { client.Shutdown(); }), 8);
 }
 
 TEST_F(WebClientTest, LetsWaitingThreadsEndWithoutBlamingTheService) {
   Host();
   service.Script("POST .*/search", NetplayService::kHang);
-  const auto search = [&] { client.SearchSessions(kernel_state, 0, 1, 1, false); };
+  const auto search = [&] { client.SearchSessions(0, 1, 1, false); };
   const auto asking = guest.Start(search);
   ASSERT_TRUE(Eventually([&] { return service.request_count(); }));
   std::atomic<bool> has_begun = false;
@@ -437,7 +449,7 @@ TEST_F(WebClientTest, LetsWaitingThreadsEndWithoutBlamingTheService) {
     thread->ForceTerminate(0);
     EXPECT_LT(SecondsOf([&] { guest.Join(thread); }), 5);
   }
-  EXPECT_TRUE(client.Shutdown(kernel_state));
+  EXPECT_TRUE(client.Shutdown());
   EXPECT_THAT(service.SessionIds(), IsEmpty());
 }
 

@@ -135,6 +135,7 @@ TEST_F(XNetTest, AsksTheServiceAboutStrangers) {
   GoOnline();
   service.AddSession({{"id", "00000000000000AB"},
                       {"hostAddress", "1.1.1.1"},
+                      {"xuid", "77"},
                       {"port", 1021},
                       {"macAddress", "0A0A0A0A0A0A"}});
   guest.Run([&] {
@@ -155,6 +156,11 @@ TEST_F(XNetTest, AsksTheServiceAboutStrangers) {
     service.Script("POST players/find", 200,
                    R"({"xuid":"77","hostAddress":"1.2.3.5","sessionId":"AB"})");
     EXPECT_EQ(ask_twice(0x01020305), "1.2.3.5:1001 020000000077 C");
+    service.Script("POST players/find", 200,
+                   R"({"xuid":"88","hostAddress":"1.2.3.6","sessionId":"AB"})");
+    EXPECT_EQ(ask_twice(0x01020306), "1.2.3.6:1001 020000000088 AB") << "a guest in that session";
+    service.Script("POST players/find", 200,
+                   R"({"xuid":"77","hostAddress":"1.2.3.5","sessionId":"AB"})");
     service.TakeRequests();
     EXPECT_EQ(ask_twice(kLoopback), "1.1.1.1:1021 0A0A0A0A0A0A AB");
     EXPECT_THAT(service.TakeRequests().at(0), testing::HasSubstr("203.0.113.7"));

@@ -85,8 +85,12 @@ class CountingDrawer : public ui::ImmediateDrawer {
     largest_batch = std::max(largest_batch, batch.vertices.size());
     const auto last = std::ranges::max_element(batch.indices);
     EXPECT_TRUE(last == batch.indices.end() || *last < batch.vertices.size());
+    index_count_ = batch.indices.size();
   }
-  void SubmitDraw(const ui::ImmediateDrawerCall&) override { ++draws; }
+  void SubmitDraw(const ui::ImmediateDrawerCall& call) override {
+    ++draws;
+    EXPECT_LE(uint64_t{call.first_index} + call.count, index_count_);
+  }
   void FinishDrawBatch() override {}
   void EndUIDraw() override { FinishDraw(); }
 
@@ -98,6 +102,8 @@ class CountingDrawer : public ui::ImmediateDrawer {
 
     int& count;
   };
+
+  size_t index_count_ = 0;  // of the batch
 };
 
 }  // namespace zub::test

@@ -146,9 +146,58 @@ TEST_F(TwoCopiesTest, PlayOnOneMachineWithAPortOffset) {
   Copy host(kAbroad, "Ada", "+host +stroll", {named_service, "--systemlink_port_offset=100"});
   Copy guest(kAbroad, "Bob", "+join +stroll", {named_service});
   EXPECT_TRUE(host.Says("UDP socket bound to guest port 21001 on native port 21101"));
-  EXPECT_TRUE(guest.Says("resolved same-public peer to loopback port=21101"));
+  EXPECT_TRUE(guest.Says("online=7F000001 port=21101"));
   EXPECT_TRUE(guest.SeesMove("Ada"));
   EXPECT_TRUE(host.SeesMove("Bob"));
+}
+
+// The service knows both players in the house by the router's address.
+TEST_F(TwoCopiesTest, PlayWithANeighbourAndAFriendAbroad) {
+  const std::string named_service = StartService();
+  for (const char* host : {kHome, kNextRoom, kAbroad}) AddHost(host);
+  const UpnpRouter router;
+  Copy host(kHome, "Ada", "+host +stroll", {named_service, "--systemlink_port_offset=1000"});
+  ASSERT_TRUE(host.Says("System Link UPnP mapped"));
+  Copy neighbour(kNextRoom, "Bob", "+join +stroll", {named_service});
+  Copy guest(kAbroad, "Cy", "+join +stroll", {named_service});
+  EXPECT_TRUE(neighbour.SeesMove("Ada"));
+  EXPECT_TRUE(guest.SeesMove("Ada"));
+  EXPECT_TRUE(host.SeesMove("Bob"));
+  EXPECT_TRUE(host.SeesMove("Cy"));
+}
+
+TEST_F(TwoCopiesTest, PlayWithAHostWhoseAddressHasChanged) {
+  const std::string named_service = StartService();
+  for (const char* host : {kHome, kNextRoom, kAbroad}) AddHost(host);
+  const UpnpRouter router;
+  Copy host(kHome, "Ada", "+host +stroll", {named_service});
+  ASSERT_TRUE(host.Says("System Link UPnP mapped"));
+  {
+    const OnHost there(kHome);
+    Shell(
+        "ip address flush dev eth0 && ip address add 10.77.0.9/24 brd + dev eth0 && "
+        "ip route add default via 10.77.0.1");
+  }
+  ASSERT_TRUE(host.Says("System Link UPnP mapped UDP 21001 -> 10.77.0.9:21001"));
+  Copy neighbour(kNextRoom, "Bob", "+join +stroll", {named_service});
+  Copy guest(kAbroad, "Cy", "+join +stroll", {named_service});
+  EXPECT_TRUE(neighbour.SeesMove("Ada"));
+  EXPECT_TRUE(guest.SeesMove("Ada"));
+}
+
+TEST_F(TwoCopiesTest, FindAMatchThatTheServiceHasMissedAndForgotten) {
+  const std::string named_service = StartService();
+  for (const char* host : {kHome, kAbroad}) AddHost(host);
+  const UpnpRouter router;
+  service->Script(".*", 503);
+  Copy host(kHome, "Ada", "+host +stroll", {named_service});
+  ASSERT_TRUE(host.Says("the match begins"));
+  service->ClearScripts();
+  Copy guest(kAbroad, "Bob", "+join +stroll", {named_service});
+  EXPECT_TRUE(guest.SeesMove("Ada"));
+  service->ForgetEverything();
+  Copy late_guest(kAbroad, "Cy", "+join +stroll", {named_service});
+  EXPECT_TRUE(late_guest.SeesMove("Ada"));
 }
 
 TEST_F(TwoCopiesTest, PlayWhileTheServiceHangs) {

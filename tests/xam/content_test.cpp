@@ -309,10 +309,30 @@ TEST(Saves, CountWhenTheTitleEndsItselfRightAfterThem) {
   ExpectOpenPackageSaved();
 }
 
+TEST(Saves, OfOtherThreadsAreFinishedWhenTheTitleEndsItself) {
+  {
+    Saver saver;
+    saver.Save("slot", "old");
+    saver.Open("slot", kOpen);
+    saver.WriteFile("save:\\data", "new");
+    const auto other = saver.Start([&] {
+      std::this_thread::sleep_for(std::chrono::milliseconds(300));
+      saver.WriteFile("save:\\more", "new");
+    });
+    saver.Run([&] { saver.Call("XamLoaderTerminateTitle"); });
+  }
+  EXPECT_EQ(ReadText(kSaves / "slot/data") + ReadText(kSaves / "slot/more"), "newnew");
+}
+
+// Those that were whole when it was cut off, and no others.
 TEST(Saves, CountWhenTheProcessLeavesBecauseAThreadHangs) {
   const auto leave = [] {
     Saver saver;
+    saver.Save("changed", "old");
+    saver.Open("changed", kOpen, "changed");
     const auto file = SaveAndKeepOpen(saver);
+    std::this_thread::sleep_for(std::chrono::milliseconds(1100));
+    saver.WriteFile("changed:\\data", "half");
     std::atomic<bool> hangs = false;
     const auto thread = saver.Start([&] {
       hangs = true;
@@ -323,6 +343,7 @@ TEST(Saves, CountWhenTheProcessLeavesBecauseAThreadHangs) {
   };
   EXPECT_EXIT(leave(), testing::ExitedWithCode(0), "did not end");
   ExpectOpenPackageSaved();
+  EXPECT_EQ(ReadText(kSaves / "changed/data"), "old");
 }
 
 TEST(Saves, StayBehindTheLinkThatThePlayerMade) {

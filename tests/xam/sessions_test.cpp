@@ -2,6 +2,7 @@
 
 #include <nlohmann/json.hpp>
 
+#include "await_background.h"
 #include "netplay_service.h"
 #include "set_flag.h"
 #include "xam_fixture.h"
@@ -45,6 +46,12 @@ struct Online : ConsoleWithTitle {
     return WordsAt(details + 16, 7);
   }
 
+  // What the service has been asked since the last call.
+  std::vector<std::string> TakeRequests() {
+    AwaitBackground();
+    return service.TakeRequests();
+  }
+
   NetplayService service;
 };
 
@@ -53,19 +60,19 @@ XAM_TEST_ON(Online, Sessions, AreHostedFromCreationToDeletion) {
   const auto nonce = New<be_u64>();
   const uint32_t session = NewSession(0x21, info.guest_address(), nonce.guest_address());
   EXPECT_EQ(*nonce, system::SessionNonce(info->id.value()));
+  AwaitBackground();
   EXPECT_EQ(service.SessionIds().size(), 1);
 
   const uint32_t xuids = NewWords({0xB1000000, 0x77, 0xB1000000, 0x88});
   EXPECT_EQ(Send(kJoin, {session, 2, xuids, kNull, NewWords({0, 1})}), 0);
   EXPECT_THAT(Details(session), ElementsAre(4, 2, 3, 1, 2, 2, 0));
-  EXPECT_THAT(service.TakeRequests(), Contains(AllOf(HasSubstr("/join"), HasSubstr("00000088"),
-                                                     HasSubstr("[false,true]"))));
+  EXPECT_THAT(TakeRequests(), Contains(AllOf(HasSubstr("/join"), HasSubstr("00000088"),
+                                             HasSubstr("[false,true]"))));
   EXPECT_EQ(Send(kLeave, {session, 1, xuids, kNull, 0}), 0);
   EXPECT_EQ(Send(kModify, {session, 0x21, 6, 3}), 0);
   EXPECT_EQ(Send(0xB0014, {session, 0, 0, 0}), 0);
   EXPECT_THAT(Details(session), ElementsAre(6, 3, 4, 1, 1, 1, 2));
-  EXPECT_THAT(service.TakeRequests(),
-              AllOf(Contains(HasSubstr("/leave")), Contains(HasSubstr("/modify"))));
+  EXPECT_THAT(TakeRequests(), AllOf(Contains(HasSubstr("/leave")), Contains(HasSubstr("/modify"))));
   EXPECT_EQ(Send(0xB0015, {session, 0, 0, 0}), 0);
   EXPECT_EQ(Details(session).back(), 3);
 
@@ -74,6 +81,7 @@ XAM_TEST_ON(Online, Sessions, AreHostedFromCreationToDeletion) {
   EXPECT_EQ(Send(kDetails, {session, 127, xuids, 0, 0, 0}), 0x80004005);
   EXPECT_EQ(Send(kDelete, {NewWords({NewRequest()->event}), 0, 0, 0}), 0x80004005);
   EXPECT_EQ(Send(kDelete, {session, 0, 0, 0}), 0);
+  AwaitBackground();
   EXPECT_THAT(service.SessionIds(), IsEmpty());
 }
 
@@ -82,11 +90,11 @@ XAM_TEST_ON(Online, Sessions, OfOthersAreJoinedAndLeft) {
   const auto info = New<system::XSessionInfo>();
   info->id = 0x42;
   const uint32_t session = NewSession(0x20, info.guest_address());
-  EXPECT_THAT(service.TakeRequests(), Contains(AllOf(HasSubstr("42/join"), HasSubstr("22334455"))));
+  EXPECT_THAT(TakeRequests(), Contains(AllOf(HasSubstr("42/join"), HasSubstr("22334455"))));
   EXPECT_EQ(Send(kDelete, {session, 0, 0, 0}), 0);
-  EXPECT_THAT(service.TakeRequests(), Contains(HasSubstr("42/leave")));
+  EXPECT_THAT(TakeRequests(), Contains(HasSubstr("42/leave")));
   NewSession(0x00, info.guest_address());
-  EXPECT_THAT(service.TakeRequests(), Not(Contains(HasSubstr("/join"))));
+  EXPECT_THAT(TakeRequests(), Not(Contains(HasSubstr("/join"))));
 }
 
 XAM_TEST_ON(Online, Searches, FindWhatTheHostsHaveSaid) {
@@ -131,6 +139,16 @@ XAM_TEST_ON(Online, Searches, FindWhatTheHostsHaveSaid) {
   }
 }
 
+// Thirty thousand properties would fill the title's memory, search by search.
+XAM_TEST_ON(Online, Searches, TakeOnlySoMuchFromAStranger) {
+  service.AddSession({{"id", "0000000000000001"}, {"hostAddress", "203.0.113.9"}},
+                     std::vector<std::string>(30000, "AwAAEAEAAAAAAAAAAAAACQAAAAA="));
+  const uint32_t results = NewWords(Words(92));
+  EXPECT_EQ(Send(kSearch, {0, 0, 4, 0, 0, 0, 368, results}), 0);
+  ASSERT_EQ(WordAt(results), 1);
+  EXPECT_EQ(WordAt(WordAt(results + 4) + 76), (8 << 10) / 24);
+}
+
 // Before a match a host says what is played, and enters its own player by index.
 XAM_TEST_ON(Online, Sessions, AreFoundWithTheContextsAndPropertiesOfTheirHost) {
   EXPECT_EQ(Send(0xB0006, {0, 0, 0, 0, 0x8003, 7}), 0);
@@ -143,6 +161,7 @@ XAM_TEST_ON(Online, Sessions, AreFoundWithTheContextsAndPropertiesOfTheirHost) {
   const uint32_t results = NewWords(Words(92));
   const uint64_t id = info->id.value();
   const uint32_t ids = NewWords({static_cast<uint32_t>(id >> 32), static_cast<uint32_t>(id)});
+  AwaitBackground();
   EXPECT_EQ(Send(0xB0060, {0, 1, ids, 368, results}), 0);
   ASSERT_EQ(WordAt(results), 1);
   const uint32_t found = WordAt(results + 4);

@@ -5,12 +5,13 @@
 #include "title_data.h"
 #include "xam/xam_module.h"
 #include "xam_fixture.h"
+#include "zub/system/user_profile.h"
 
 namespace zub::test {
 namespace {
 
 constexpr uint32_t kTitleSetting = 0x63E83FFF;
-constexpr char kSettingFile[] = "user/5A550002/profile/User/63E83FFF";
+constexpr char kSettingFile[] = "user/5A550002/profile/B100001122334455/63E83FFF";
 
 XAM_TEST(User, IsSignedInAtIndexZeroAlone) {
   const uint32_t out = NewWords(Words(10, 7));
@@ -123,8 +124,29 @@ TEST(Settings, OfTheTitleOutliveTheRun) {
   EXPECT_EQ(profile.WordAt(profile.Read(kTitleSetting)), 2);
   EXPECT_EQ(profile.BytesOf(profile.Read(kTitleSetting)), "hello");
 
-  WriteText("user/5A550002/profile/User/63E83FFE", std::string(100'000, 'x'));
+  WriteText("user/5A550002/profile/B100001122334455/63E83FFE", std::string(100'000, 'x'));
   EXPECT_EQ(profile.BytesOf(profile.Read(0x63E83FFE)), std::string(1000, 'x'));
+}
+
+// Earlier versions kept them under the gamertag.
+TEST(Settings, OfTheTitleBelongToThePlayerUnderAnyName) {
+  const std::filesystem::path profiles = "user/5A550002/profile";
+  for (const char* gamertag : {"Ada", "Bob"}) {
+    std::filesystem::create_directories(profiles / gamertag);
+    WriteText(profiles / gamertag / "rank", gamertag);
+  }
+  const struct {
+    const char* xuid;
+    const char* gamertag;
+    const char* rank;
+  } kStarts[] = {{"1", "Ada", "Ada"}, {"1", "Bob", "Ada"}, {"2", "Ada", ""},
+                 {"2", "Bob", ""},    {"3", "Bob", "Bob"}, {"1", "Cid", "Ada"}};
+  for (const auto& [xuid, gamertag, rank] : kStarts) {
+    SetFlags({{"user_xuid", xuid}, {"user_gamertag", gamertag}});
+    const system::xam::UserProfile player(nullptr, "user");
+    EXPECT_EQ(ReadText(profiles / fmt::format("{:016X}", player.xuid()) / "rank"), rank)
+        << xuid << gamertag;
+  }
 }
 
 TEST(Settings, ThatCannotBeSavedSaySoAndHoldForTheRun) {
@@ -138,12 +160,14 @@ TEST(Settings, ThatCannotBeSavedSaySoAndHoldForTheRun) {
 
 TEST(User, MayHaveAnyGamertag) {
   SetFlag("user_gamertag", "../../56789012\u00e9");  // cut within the last letter
+  const std::filesystem::path former = "user/5A550002/profile/______56789012\xC3";
+  std::filesystem::create_directories(former);
+  WriteText(former / "63E83FFF", "former");
   Profile profile;
   const uint32_t out = profile.NewWords(Words(8));
   EXPECT_EQ(profile.CallHere("XamUserGetGamerTag", 0, out, 16), 0);
   EXPECT_EQ(profile.WideTextAt(out), "../../56789012\ufffd");
-  profile.Write(kTitleSetting, 6, 1);
-  EXPECT_TRUE(std::filesystem::exists("user/5A550002/profile/______56789012\xC3/63E83FFF"));
+  EXPECT_EQ(profile.BytesOf(profile.Read(kTitleSetting)), "former");
 }
 
 // Five, with a label that is no UTF-8 and a description that fits no batch.

@@ -80,7 +80,17 @@ struct WIN32_FIND_DATAW {
   WCHAR cFileName[MAX_PATH];
 };
 
+struct BY_HANDLE_FILE_INFORMATION {
+  DWORD dwFileAttributes;
+  FILETIME ftCreationTime;
+  FILETIME ftLastAccessTime;
+  FILETIME ftLastWriteTime;
+  DWORD nFileSizeHigh;
+  DWORD nFileSizeLow;
+};
+
 BOOL GetFileAttributesExW(LPCWSTR path, GET_FILEEX_INFO_LEVELS level, LPVOID data);
+BOOL GetFileInformationByHandle(HANDLE file, BY_HANDLE_FILE_INFORMATION* information);
 
 // The pattern's last component has to be "*".
 HANDLE FindFirstFileW(LPCWSTR pattern, WIN32_FIND_DATAW* data);

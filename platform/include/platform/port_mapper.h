@@ -23,6 +23,8 @@ class PortMapper {
   // To the same port of `client`, a dotted address.
   Outcome Add(uint16_t port, const std::string& client, const std::string& description);
   Outcome Remove(uint16_t port);
+  // Whom the port leads to: a dotted address, or nothing when the router does not say.
+  std::string FindClient(uint16_t port);
 
  private:
   class Router;

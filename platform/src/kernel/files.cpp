@@ -85,11 +85,11 @@ FILETIME FileTimeFrom(const statx_timestamp& time) {
   return FileTimeFromUnix({time.tv_sec, static_cast<long>(time.tv_nsec)});
 }
 
-// WIN32_FILE_ATTRIBUTE_DATA and WIN32_FIND_DATAW begin alike.
+// The records of all calls that ask for attributes begin alike.
 template <class Data>
-bool FillAttributes(int folder, const char* path, Data* data) {
+bool FillAttributes(int folder, const char* path, Data* data, int flags = 0) {
   struct statx status;
-  if (statx(folder, path, 0, STATX_BASIC_STATS | STATX_BTIME, &status) != 0) return false;
+  if (statx(folder, path, flags, STATX_BASIC_STATS | STATX_BTIME, &status) != 0) return false;
   const bool is_folder = S_ISDIR(status.stx_mode);
   const uint64_t size = is_folder ? 0 : status.stx_size;
   const bool has_birth = status.stx_mask & STATX_BTIME;
@@ -302,6 +302,11 @@ BOOL GetFileAttributesExW(LPCWSTR path, GET_FILEEX_INFO_LEVELS, LPVOID data) {
   return CheckHostCall(
       FillAttributes(AT_FDCWD, name.c_str(), attributes) ||
       (errno == ENOENT && FillAttributes(AT_FDCWD, FindHostPath(name).c_str(), attributes)));
+}
+
+BOOL GetFileInformationByHandle(HANDLE handle, BY_HANDLE_FILE_INFORMATION* information) {
+  const FileObject* file = ObjectFromHandle<FileObject>(handle);
+  return file && CheckHostCall(FillAttributes(file->descriptor(), "", information, AT_EMPTY_PATH));
 }
 
 HANDLE FindFirstFileW(LPCWSTR pattern, WIN32_FIND_DATAW* data) {

@@ -4,6 +4,7 @@
 #include <miniupnpc/upnpcommands.h>
 #include <pthread.h>
 
+#include <array>
 #include <chrono>
 #include <future>
 #include <mutex>
@@ -128,6 +129,18 @@ PortMapper::Outcome PortMapper::Remove(uint16_t port) {
     return UPNP_DeletePortMapping(service.url.c_str(), service.type.c_str(), port.c_str(),
                                   kProtocol, nullptr);
   });
+}
+
+std::string PortMapper::FindClient(uint16_t port) {
+  // The thread that asks may be left behind.
+  const auto client = std::make_shared<std::array<char, 16>>();
+  const Outcome outcome = Ask([port = std::to_string(port), client](const Service& service) {
+    char client_port[6], description[80], is_enabled[4], lease[16];
+    return UPNP_GetSpecificPortMappingEntry(service.url.c_str(), service.type.c_str(), port.c_str(),
+                                            kProtocol, nullptr, client->data(), client_port,
+                                            description, is_enabled, lease);
+  });
+  return outcome.succeeded ? client->data() : "";
 }
 
 }  // namespace platform

@@ -7,7 +7,6 @@
 #include "zub/core/log.h"
 #include "zub/memory/memory.h"
 #include "zub/net/web_client.h"
-#include "zub/system/kernel_state.h"
 
 namespace qx4 {
 namespace {
@@ -78,8 +77,7 @@ Entry LogZones(PPCContext& ctx, uint8_t* base) {
     const game::ZoneInfo& zone = zones[i];
     QX4DemoLogGuestCString("[QX4/MP demo] DB_LoadXZone zone", base, zone.name, i);
     if (zone.name) {
-      zub::system::XLiveWebClient::Get().NoteLoadedMap(zub::system::KernelState::Shared(),
-                                                       game::At<char>(base, zone.name).get());
+      zub::system::XLiveWebClient::Get().NoteLoadedMap(game::At<char>(base, zone.name).get());
     }
     ZUB_INFO(Core, "[QX4/MP demo] DB_LoadXZone flags index={} alloc={:08X} free={:08X}", i,
              zone.alloc_flags.value(), zone.free_flags.value());

@@ -5,7 +5,6 @@
 #include "override_support.h"
 #include "zub/core/log.h"
 #include "zub/net/web_client.h"
-#include "zub/system/kernel_state.h"
 
 namespace qx4 {
 namespace {
@@ -14,7 +13,7 @@ using zub::guest::CallGuest;
 
 void NoteMpDiscordMenus(std::string_view reason) {
   ZUB_INFO(Core, "QX4 MP: Discord Rich Presence returned to menus ({})", reason);
-  zub::system::XLiveWebClient::Get().NoteMapShutdown(zub::system::KernelState::Shared());
+  zub::system::XLiveWebClient::Get().NoteMapShutdown();
 }
 
 void LogBlackBoxSkipOnce() {

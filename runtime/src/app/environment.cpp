@@ -6,11 +6,15 @@
 #include "zub/core/host_files.h"
 #include "zub/core/log_config.h"
 
-ZUB_FLAG_STRING(game_data_root, "", "Runtime", "Folder with the game (empty = search for it)");
+ZUB_FLAG_STRING(game_data_root, "", "Runtime", "Folder with the game (empty = search for it)")
+    .lifecycle(zub::cvar::Lifecycle::kRequiresRestart);
 ZUB_FLAG_STRING(user_data_root, "", "Runtime",
-                "Folder for saved games and profiles (empty = in the user's documents)");
-ZUB_FLAG_STRING(update_data_root, "", "Runtime", "Folder with update data (empty = none)");
-ZUB_FLAG_STRING(cache_path, "", "Runtime", "Folder for caches (empty = in the user data folder)");
+                "Folder for saved games and profiles (empty = in the user's documents)")
+    .lifecycle(zub::cvar::Lifecycle::kRequiresRestart);
+ZUB_FLAG_STRING(update_data_root, "", "Runtime", "Folder with update data (empty = none)")
+    .lifecycle(zub::cvar::Lifecycle::kRequiresRestart);
+ZUB_FLAG_STRING(cache_path, "", "Runtime", "Folder for caches (empty = in the user data folder)")
+    .lifecycle(zub::cvar::Lifecycle::kRequiresRestart);
 
 ZUB_DECLARE_BOOL(log_verbose);
 

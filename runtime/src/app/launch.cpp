@@ -128,7 +128,7 @@ bool ZubApp::ConstructRuntime(const PathConfig& paths) {
 
   if (!LoadTitle(entry_path, game_folder / marker)) return false;
   if (FLAGS(xlive_web_probe_on_startup)) {
-    system::XLiveWebClient::Get().LogStatus(runtime_->kernel_state(), true);
+    system::XLiveWebClient::Get().LogStatus(true);
   }
   if (image_info_.zubcrt_heap == 1 &&
       !kernel::crt::InitGuestCrtHeap(FLAGS(zubcrt_heap_size_mb), runtime_->memory())) {

@@ -209,7 +209,7 @@ void Runtime::LeaveNetwork() {
   std::call_once(has_left_network_, [this] {
     if (!kernel_state_) return;
     system::ShutdownBroadcastBridge();
-    system::XLiveWebClient::Get().Shutdown(kernel_state_.get());
+    system::XLiveWebClient::Get().Shutdown();
     system::DiscordPresenceClient::Get().Shutdown();
     system::ShutdownUpnpMappings();
   });

@@ -66,8 +66,7 @@ void ZubApp::WaitForTitle(system::XThread* main_thread) {
   OnMainThreadExited(main_thread);
   ZUB_INFO(Core, "Execution complete");
   if (shutting_down_) return;
-  runtime_->kernel_state()->content_packages()->FlushOpenPackages(
-      filesystem::SavedFolder::When::kNow);
+  runtime_->kernel_state()->content_packages()->FinishSaves();
   app_context()->RunOnUIThread([context = app_context()] { context->QuitUILoop(); });
 }
 

@@ -14,7 +14,8 @@
 
 ZUB_FLAG_INT32(audio_maxqframes, 8, "Audio",
                "Max buffered audio frames (range 4-64). Lower reduces latency but may cause "
-               "stuttering.");
+               "stuttering.")
+    .lifecycle(zub::cvar::Lifecycle::kRequiresRestart);
 
 namespace zub::audio {
 namespace {

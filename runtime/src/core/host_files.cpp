@@ -86,6 +86,13 @@ class Win32FileHandle final : public FileHandle {
     return SetFilePointerEx(handle_, end, nullptr, FILE_BEGIN) && SetEndOfFile(handle_);
   }
 
+  bool GetInfo(HostFileInfo* info) override {
+    BY_HANDLE_FILE_INFORMATION data;
+    if (!GetFileInformationByHandle(handle_, &data)) return false;
+    *info = InfoFrom(data, path().filename(), path().parent_path());
+    return true;
+  }
+
   bool Flush() override { return FlushFileBuffers(handle_); }
   bool Lock() override { return LockFile(handle_, 0, 0, MAXDWORD, MAXDWORD); }
 
@@ -195,7 +202,9 @@ std::optional<std::string> ReadFileStart(const Path& path, uint64_t limit) {
 
 bool FlushFolder(const Path& folder) {
   const auto handle = FileHandle::OpenExisting(folder.empty() ? "." : folder, 0);
-  return handle && handle->Flush();
+  if (!handle) return false;
+  // Some disks of the network and of virtual machines have nothing to wait for, and say so.
+  return handle->Flush() || GetLastError() == ERROR_INVALID_PARAMETER;
 }
 
 bool IsWriteProtected(const Path& path) {

@@ -17,9 +17,11 @@
 ZUB_FLAG_STRING(log_level, "info", "Log",
                 "Global log level: trace, debug, info, warn, error, critical, off")
     .allowed({"trace", "debug", "info", "warn", "error", "critical", "off"});
-ZUB_FLAG_STRING(log_file, "", "Log", "Log file path (empty = auto sequential naming)");
+ZUB_FLAG_STRING(log_file, "", "Log", "Log file path (empty = auto sequential naming)")
+    .lifecycle(zub::cvar::Lifecycle::kRequiresRestart);
 ZUB_FLAG_BOOL(log_verbose, false, "Log", "Enable verbose logging (sets level to trace)")
-    .debug_only();
+    .debug_only()
+    .lifecycle(zub::cvar::Lifecycle::kRequiresRestart);
 ZUB_FLAG_BOOL(log_noisy, false, "Log", "Enable noisy/high-frequency log macros");
 ZUB_FLAG_INT32(log_flush_interval, 0, "Log", "Periodic flush interval in seconds (0 = off)")
     .range(0, 60)

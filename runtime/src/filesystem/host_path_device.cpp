@@ -179,7 +179,11 @@ class HostPathEntry final : public Entry {
 
   EntryInfo GetInfo() const override {
     HostFileInfo info;
-    GetHostFileInfo(host_path_, &info);
+    if (const auto file = open_file_.lock()) {
+      info = folder_->saves()->GetInfo(*file);
+    } else {
+      GetHostFileInfo(host_path_, &info);
+    }
     return InfoFrom(info, !folder_->saves());
   }
 
@@ -245,7 +249,18 @@ class HostPathEntry final : public Entry {
     return status;
   }
 
+  void FollowRenaming() override {
+    const auto file = open_file_.lock();
+    if (!file) return;
+    Path host_path = folder_->saves()->PathOf(*file);
+    if (host_path == host_path_) return;
+    host_path_ = std::move(host_path);
+    if (host_path_.empty()) return;
+    SetPath(JoinNames(SplitNames(host_path_.lexically_relative(folder_->root()).native())));
+  }
+
   X_STATUS RenameTo(std::string_view new_path, bool replace) override {
+    FollowRenaming();
     const Names names = SplitNames(new_path);
     const Names mount = SplitNames(MountPath());
     const bool is_whole = StartsWithNames(names, mount);
@@ -278,18 +293,21 @@ class HostPathEntry final : public Entry {
 
   X_STATUS Delete() override {
     if (!folder_->saves() || path().empty()) return X_STATUS_ACCESS_DENIED;
+    FollowRenaming();
     return folder_->saves()->Delete(host_path_);
   }
 
   std::unique_ptr<File> MakeSavedFile(uint32_t access,
                                       std::shared_ptr<SavedFolder::OpenFile> file) {
+    open_file_ = file;
     return std::make_unique<SavedFile>(shared_from_this(), access, folder_, std::move(file));
   }
 
  private:
   const std::shared_ptr<HostFolder> folder_;
-  Path host_path_;
+  Path host_path_;  // empty once the open file is deleted
   const bool is_directory_;
+  std::weak_ptr<SavedFolder::OpenFile> open_file_;
 };
 
 }  // namespace

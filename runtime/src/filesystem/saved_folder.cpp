@@ -4,7 +4,6 @@
 #include <chrono>
 
 #include "common_files.h"
-#include "zub/core/clock.h"
 #include "zub/core/log.h"
 #include "zub/core/text.h"
 
@@ -39,6 +38,12 @@ Path WholePath(const Path& path) {
 
 bool IsBelow(const Path& path, const Path& folder) {
   return path.native().starts_with((folder / "").native());
+}
+
+// Whether writing there would change what has another name.
+bool IsShared(const Path& file) {
+  std::error_code error;
+  return fs::hard_link_count(file, error) != 1 || fs::is_symlink(file, error);
 }
 
 // The standard library's copying of a folder throws when the disk fails in the middle.
@@ -111,7 +116,7 @@ bool SavedFolder::Recover() {
   return backup && (!backup->Lock() || PutBack());
 }
 
-bool SavedFolder::Commit(When when) {
+bool SavedFolder::Commit(When when, uint64_t now) {
   std::unique_lock lock(mutex_, std::defer_lock);
   // A thread that hangs may hold it for ever.
   if (when == When::kAsked) {
@@ -121,7 +126,7 @@ bool SavedFolder::Commit(When when) {
   }
   if (!missing_.empty()) return false;
   if (!has_backup_) return true;
-  if (!IsDue(when)) return false;
+  if (!IsDue(when, now)) return false;
 
   // Only a guest that waits for the answer is kept from changing more.
   const uint64_t changes = changes_;
@@ -137,14 +142,15 @@ bool SavedFolder::Commit(When when) {
   return !has_backup_ || DropBackup();
 }
 
-bool SavedFolder::IsDue(When when) const {
+bool SavedFolder::IsDue(When when, uint64_t now) const {
   if (when == When::kAsked) return true;
   // One that was made anew is empty until its save begins.
   std::error_code error;
   const bool is_empty = fs::is_empty(places_.folder, error);
   if (error || (is_empty && is_made_anew_)) return false;
 
-  const uint64_t now = thread::TickCountMillis();
+  // A guest that was cut off may have gone on for a moment.
+  if (now < last_change_millis_) return false;
   const uint64_t pause = now - last_change_millis_;
   if (when == When::kAfterPause) return pause >= 1000;
   // The pause is longer than a busy host makes within a save. It shrinks as the first change gets
@@ -152,7 +158,7 @@ bool SavedFolder::IsDue(When when) const {
   constexpr uint64_t kPauseMillis = 5'000;
   constexpr uint64_t kLongestSaveMillis = 30'000;
   const uint64_t age = std::min(now - first_change_millis_, kLongestSaveMillis);
-  return when == When::kNow || pause >= kPauseMillis - kPauseMillis * age / kLongestSaveMillis;
+  return pause >= kPauseMillis - kPauseMillis * age / kLongestSaveMillis;
 }
 
 // The backup first: not every host has names reach the disk in the order in which they changed.
@@ -273,9 +279,9 @@ bool SavedFolder::PutBack() {
 
 // Changes
 
-X_STATUS SavedFolder::Change(auto change, bool makes_room) {
+X_STATUS SavedFolder::Change(auto change, bool needs_backup) {
   if (is_ended_) return X_STATUS_ACCESS_DENIED;
-  const bool can_change = has_backup_ || MakeBackup() || makes_room;
+  const bool can_change = has_backup_ || MakeBackup() || !needs_backup;
   const X_STATUS status = can_change ? change() : X_STATUS_DISK_FULL;
   // The guest's wait for the disk is part of its save, and no pause in it.
   last_change_millis_ = thread::TickCountMillis();
@@ -363,7 +369,7 @@ X_STATUS SavedFolder::Remove() {
     if (!error) fs::remove(places_.header, error);
     return StatusFrom(error);
   };
-  return Change(remove, true);
+  return Change(remove, false);
 }
 
 X_STATUS SavedFolder::Fill(const std::function<bool(const Path& folder)>& fill) {
@@ -455,19 +461,19 @@ X_STATUS SavedFolder::Move(const Path& from, const Path& to, bool replace) {
 
 X_STATUS SavedFolder::Delete(const Path& path) {
   std::lock_guard lock(mutex_);
-  const auto remove = [&] {
-    // Whoever has the file open goes on with what has no name any more, and may still write there.
-    const std::shared_ptr<OpenFile> file = FindOpenFile(path);
-    if (file) MakeOwn(*file, true);
+  const X_STATUS status = Change([&] {
+    const bool is_shared = IsShared(path);
     std::error_code error;
-    fs::remove(path, error);
-    if (error) return StatusFrom(error);
-    if (file) file->path.clear();
-    open_files_.erase(path);
+    if (!fs::remove(path, error)) return error ? StatusFrom(error) : X_STATUS_NO_SUCH_FILE;
+    // Whoever has the file open goes on with what has no name any more, and may still write there.
+    if (const std::shared_ptr<OpenFile> file = FindOpenFile(path)) {
+      file->path.clear();
+      file->is_writable &= !is_shared;
+      open_files_.erase(path);
+    }
     std::erase_if(missing_, [&](const auto& each) { return IsBelow(each.first, path); });
     return X_STATUS_SUCCESS;
-  };
-  const X_STATUS status = Change(remove, true);
+  });
   NoteWhole(path, status);
   return status;
 }
@@ -516,23 +522,36 @@ X_STATUS SavedFolder::SetLength(OpenFile& file, uint64_t length) {
   return status;
 }
 
+HostFileInfo SavedFolder::GetInfo(const OpenFile& file) {
+  std::lock_guard lock(mutex_);
+  HostFileInfo info;
+  file.handle->GetInfo(&info);
+  return info;
+}
+
+SavedFolder::Path SavedFolder::PathOf(const OpenFile& file) {
+  std::lock_guard lock(mutex_);
+  return file.path;
+}
+
 X_STATUS SavedFolder::Flush(const OpenFile& file) {
   std::lock_guard lock(mutex_);
   return missing_.contains(file.path) ? X_STATUS_DISK_FULL : X_STATUS_SUCCESS;
 }
 
 // Nothing writes into a file that has another name. It gets a copy in its place, which all who have
-// it open go on with.
+// it open go on with. Theirs has no name if they have a deleted file open.
 X_STATUS SavedFolder::MakeOwn(OpenFile& file, bool keep_contents) const {
-  if (file.path.empty()) return file.is_writable ? X_STATUS_SUCCESS : X_STATUS_DISK_FULL;
-  std::error_code error;
-  const bool is_shared =
-      fs::hard_link_count(file.path, error) != 1 || fs::is_symlink(file.path, error);
+  const bool is_deleted = file.path.empty();
+  const bool is_shared = !is_deleted && IsShared(file.path);
   file.is_writable &= !is_shared;
   if (file.is_writable) return X_STATUS_SUCCESS;
 
+  std::error_code error;
   std::unique_ptr<FileHandle> own;
-  if (!is_shared) own = FileHandle::OpenExisting(file.path, FileAccess::kGenericAll);
+  if (!is_deleted && !is_shared) {
+    own = FileHandle::OpenExisting(file.path, FileAccess::kGenericAll);
+  }
   if (!own) {
     if (!CreateEmptyFile(copy_)) return StatusFromLastError();
     own = FileHandle::OpenExisting(copy_, FileAccess::kGenericAll);
@@ -542,7 +561,11 @@ X_STATUS SavedFolder::MakeOwn(OpenFile& file, bool keep_contents) const {
     const fs::file_status old = fs::status(file.path, error);
     if (fs::exists(old)) fs::permissions(copy_, old.permissions(), error);
     if (is_whole) {
-      fs::rename(copy_, file.path, error);
+      if (is_deleted) {
+        fs::remove(copy_, error);
+      } else {
+        fs::rename(copy_, file.path, error);
+      }
       status = StatusFrom(error);
     }
     if (XFailed(status)) {

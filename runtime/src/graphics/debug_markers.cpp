@@ -4,7 +4,8 @@
 
 ZUB_FLAG_BOOL(gpu_debug_markers, false, "GPU",
               "Insert debug markers into GPU command streams for tools like PIX and RenderDoc. "
-              "Automatically enabled when RenderDoc is detected.");
+              "Automatically enabled when RenderDoc is detected.")
+    .lifecycle(zub::cvar::Lifecycle::kRequiresRestart);
 
 namespace zub::graphics {
 

@@ -14,13 +14,15 @@
 #include "zub/ui/presenter.h"
 
 ZUB_FLAG_STRING(trace_gpu_prefix, "", "GPU", "GPU trace file prefix");
-ZUB_FLAG_BOOL(trace_gpu_stream, false, "GPU", "Enable GPU trace streaming");
+ZUB_FLAG_BOOL(trace_gpu_stream, false, "GPU", "Enable GPU trace streaming")
+    .lifecycle(zub::cvar::Lifecycle::kRequiresRestart);
 ZUB_FLAG_STRING(swap_post_effect, "none", "GPU", "Swap post effect: none, fxaa, fxaa_extreme")
     .allowed({"none", "fxaa", "fxaa_extreme"})
     .lifecycle(zub::cvar::Lifecycle::kRequiresRestart);
 ZUB_FLAG_BOOL(store_shaders, true, "GPU",
               "Store shaders persistently and load them when loading games to avoid runtime spikes "
-              "and freezes when playing the game not for the first time.");
+              "and freezes when playing the game not for the first time.")
+    .lifecycle(zub::cvar::Lifecycle::kRequiresRestart);
 
 namespace zub::graphics {
 namespace {

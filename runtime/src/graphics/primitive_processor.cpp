@@ -8,11 +8,14 @@
 #include "zub/graphics/draw_util.h"
 
 ZUB_FLAG_BOOL(force_convert_line_loops_to_strips, false, "GPU",
-              "Force convert line loops to strips");
+              "Force convert line loops to strips")
+    .lifecycle(zub::cvar::Lifecycle::kRequiresRestart);
 ZUB_FLAG_BOOL(force_convert_quad_lists_to_triangle_lists, false, "GPU",
-              "Force convert quad lists to triangle lists");
+              "Force convert quad lists to triangle lists")
+    .lifecycle(zub::cvar::Lifecycle::kRequiresRestart);
 ZUB_FLAG_BOOL(force_convert_triangle_fans_to_lists, false, "GPU",
-              "Force convert triangle fans to lists");
+              "Force convert triangle fans to lists")
+    .lifecycle(zub::cvar::Lifecycle::kRequiresRestart);
 
 namespace zub::graphics {
 namespace {

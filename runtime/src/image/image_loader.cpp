@@ -12,7 +12,8 @@
 #include "zub/filesystem/virtual_file_system.h"
 
 ZUB_FLAG_STRING(image_key_file, "", "Runtime",
-                "File with the key of encrypted executable images: 32 hexadecimal digits");
+                "File with the key of encrypted executable images: 32 hexadecimal digits")
+    .lifecycle(zub::cvar::Lifecycle::kRequiresRestart);
 
 namespace zub::runtime {
 namespace {

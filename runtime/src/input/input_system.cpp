@@ -11,7 +11,8 @@
 #include "xinput/xinput_input_driver.h"
 
 ZUB_FLAG_STRING(input_backend, "sdl", "Input", "Input backend: sdl, xinput")
-    .allowed({"sdl", "xinput"});
+    .allowed({"sdl", "xinput"})
+    .lifecycle(zub::cvar::Lifecycle::kRequiresRestart);
 ZUB_FLAG_BOOL(guide_button, false, "Input", "Enable guide button pass-through");
 
 namespace zub::input {

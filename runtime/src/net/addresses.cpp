@@ -29,8 +29,7 @@ uint64_t NewSystemLinkSessionId() {
 }
 
 uint32_t LocalIPv4Address() {
-  static const uint32_t address = platform::FindLocalAddress().value_or(platform::kLoopbackAddress);
-  return address;
+  return platform::FindLocalAddress().value_or(platform::kLoopbackAddress);
 }
 
 uint64_t LocalXuid(const KernelState* kernel_state) {

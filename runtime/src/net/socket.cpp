@@ -141,8 +141,7 @@ X_STATUS XSocket::Bind(const SocketAddress& address) {
 
 X_STATUS XSocket::Connect(const SocketAddress& address) {
   const bool is_ipv4 = address.family == platform::kFamilyIpv4;
-  const SocketAddress native =
-      is_ipv4 && is_udp() ? RewriteConnect(OwnerKernelState(), address) : address;
+  const SocketAddress native = is_ipv4 && is_udp() ? LeadToPeer(address) : address;
   if (!host_socket_->Connect(native)) {
     const KeptError error;
     if (is_ipv4) {
@@ -170,7 +169,11 @@ int32_t XSocket::Recv(std::span<uint8_t> buffer, uint32_t flags) {
 
 int32_t XSocket::RecvFrom(std::span<uint8_t> buffer, uint32_t flags, SocketAddress& out_source) {
   const std::optional<QueuedPacket> packet = TakeQueuedPacket();
-  if (!packet) return host_socket_->Receive(buffer, flags, &out_source);
+  if (!packet) {
+    const int32_t length = host_socket_->Receive(buffer, flags, &out_source);
+    if (length > 0 && is_udp()) CorrectHostAddress(buffer.first(length), out_source.address);
+    return length;
+  }
   const size_t length = std::min(packet->payload.size(), buffer.size());
   std::copy_n(packet->payload.begin(), length, buffer.begin());
   out_source = packet->source;
@@ -188,9 +191,9 @@ int32_t XSocket::SendTo(std::span<const uint8_t> data, uint32_t flags,
                         const SocketAddress& destination) {
   if (!is_udp()) return host_socket_->Send(data, flags, &destination);
   if (const auto advert = ParseInfoResponse(data)) {
-    XLiveWebClient::Get().UpdateAdvertisedSessionInfo(OwnerKernelState(), *advert);
+    XLiveWebClient::Get().UpdateAdvertisedSessionInfo(*advert);
   }
-  const SocketAddress native = RewriteUnicast(OwnerKernelState(), destination);
+  const SocketAddress native = LeadToPeer(destination);
   const int32_t result = host_socket_->Send(data, flags, &native);
   const KeptError error;
   if (FLAGS(xlive_web_bridge_log_packets) && !IsProbe(data)) {

@@ -1,5 +1,6 @@
 #include "worker.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "platform/guest_code.h"
@@ -11,11 +12,22 @@ constexpr size_t kMostJobs = 256;
 
 }  // namespace
 
+bool Worker::StartLocked() {
+  if (is_stopped_) return false;
+  if (!thread_) thread_ = thread::Thread::Create({}, [this] { Run(); });
+  return thread_ != nullptr;
+}
+
+void Worker::Wake() {
+  const std::lock_guard lock(mutex_);
+  if (!StartLocked()) return;
+  routine_at_ = Clock::now();
+  wake_->Set();
+}
+
 bool Worker::Post(std::function<void()> job) {
   const std::lock_guard lock(mutex_);
-  if (is_stopped_ || jobs_.size() == kMostJobs) return false;
-  if (!thread_) thread_ = thread::Thread::Create({}, [this] { Run(); });
-  if (!thread_) return false;
+  if (jobs_.size() == kMostJobs || !StartLocked()) return false;
   jobs_.push_back(std::move(job));
   wake_->Set();
   return true;
@@ -36,18 +48,31 @@ void Worker::Stop(int64_t grace_millis) {
 
 void Worker::Run() {
   thread::NameCurrentHostThread(name_);
+  std::unique_lock lock(mutex_);
   while (!platform::IsEnding()) {
-    std::unique_lock lock(mutex_);
-    if (jobs_.empty()) {
-      if (is_stopped_) return;
+    const Clock::time_point now = Clock::now();
+    if (routine_at_ <= now) {
+      routine_at_ = Clock::time_point::max();
       lock.unlock();
-      thread::Wait(wake_.get(), false);
-      continue;
+      const std::optional<Clock::duration> pause = routine_();
+      lock.lock();
+      // Somebody may have woken it meanwhile.
+      if (pause) routine_at_ = std::min(routine_at_, Clock::now() + *pause);
+    } else if (!jobs_.empty()) {
+      std::function<void()> job = std::move(jobs_.front());
+      jobs_.pop_front();
+      lock.unlock();
+      job();
+      job = nullptr;  // what it holds may want the lock
+      lock.lock();
+    } else if (is_stopped_) {
+      return;
+    } else {
+      const int64_t left = std::chrono::ceil<std::chrono::milliseconds>(routine_at_ - now).count();
+      lock.unlock();
+      thread::Wait(wake_.get(), false, std::min(left, thread::kInfinite));
+      lock.lock();
     }
-    const std::function<void()> job = std::move(jobs_.front());
-    jobs_.pop_front();
-    lock.unlock();
-    job();
   }
 }
 

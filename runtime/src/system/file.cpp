@@ -29,15 +29,14 @@ XFile::XFile()
 XFile::~XFile() {
   completion_event_->Set();
   if (!delete_on_close_) return;
-  const std::shared_ptr<filesystem::Entry> entry = file_->entry()->shared_from_this();
-  file_.reset();
-  if (const X_STATUS status = entry->Delete(); XFailed(status)) {
-    ZUB_WARN(Sys, "Could not delete '{}': {:08X}", entry->absolute_path(), status);
+  if (const X_STATUS status = file_->entry()->Delete(); XFailed(status)) {
+    ZUB_WARN(Sys, "Could not delete '{}': {:08X}", file_->entry()->absolute_path(), status);
   }
 }
 
 std::string XFile::Path() {
   const std::lock_guard lock(file_mutex_);
+  file_->entry()->FollowRenaming();
   return file_->entry()->absolute_path();
 }
 

@@ -28,7 +28,7 @@ int main(int argc, char** argv) {
   if (XFailed(runtime.Setup(image_info, std::move(config)))) return EXIT_FAILURE;
   image_info.post_setup_hook(runtime.kernel_state());
   if (XFailed(runtime.LoadXexImage(kImagePath))) return EXIT_FAILURE;
-  system::XLiveWebClient::Get().LogStatus(runtime.kernel_state(), true);
+  system::XLiveWebClient::Get().LogStatus(true);
 
   const auto main_thread = runtime.PrepareModuleLaunch();
   main_thread->Resume();

@@ -347,6 +347,11 @@ std::vector<std::string> NetplayService::SessionIds() const {
   return ids;
 }
 
+void NetplayService::ForgetEverything() {
+  const std::lock_guard lock(server_->mutex);
+  server_->store = {};
+}
+
 std::vector<std::string> NetplayService::TakeRequests() {
   const std::lock_guard lock(server_->mutex);
   return std::exchange(server_->requests, {});

@@ -32,6 +32,8 @@ class NetplayService {
   // As another machine would. The record is that of a search, and may lack anything.
   void AddSession(const nlohmann::json& record, const std::vector<std::string>& properties = {});
   std::vector<std::string> SessionIds() const;
+  // As a restart does.
+  void ForgetEverything();
 
   // Those since the last call, as "METHOD path" and, behind a space, the body.
   std::vector<std::string> TakeRequests();

@@ -133,7 +133,8 @@ ZUB_FLAG_UINT32(qx4_d3d9_dbg_const_reg, 0, "GPU",
 ZUB_FLAG_UINT32(qx4_d3d9_orphan_texcoords, 0, "GPU",
                 "Bitmask of pixel-shader TEXCOORD indices that no vertex shader produces. Reads of "
                 "those inputs are rewritten to a constant instead of being left unbound and "
-                "undefined by D3D9's semantic linkage");
+                "undefined by D3D9's semantic linkage")
+    .lifecycle(zub::cvar::Lifecycle::kRequiresRestart);
 ZUB_FLAG_UINT32(qx4_d3d9_dbg_oc0_lo32, 0, "GPU",
                 "Debug: for the shader whose microcode hash has these low 32 bits, force the final "
                 "colour write to output dbg_oc0_reg instead of the shaded result");
@@ -173,7 +174,8 @@ ZUB_FLAG_BOOL(qx4_d3d9_orphan_paramgen, false, "GPU",
               "Treat an orphan pixel-shader input as the PARAM GEN register rather than an "
               "interpolator: substitute (0,0,0,0) as the reference does, not the interpolator "
               "default (0,0,0,1). The reference's signature shows this shader family uses "
-              "SV_Position where ours invents a phantom TEXCOORD");
+              "SV_Position where ours invents a phantom TEXCOORD")
+    .lifecycle(zub::cvar::Lifecycle::kRequiresRestart);
 ZUB_FLAG_UINT32(qx4_d3d9_dbg_literals, 0, "GPU",
                 "Debug: report what c252-c255 resolve to for the first N distinct shaders, and "
                 "whether each value came from the shader literal table or fell back to the shadow. "

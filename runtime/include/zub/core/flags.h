@@ -36,8 +36,8 @@ enum class FlagType : uint32_t {
 
 enum class Lifecycle : uint32_t {
   kInitOnly,         // refused once initialisation is finalised
-  kHotReload,        // takes effect at once
-  kRequiresRestart,  // takes effect after a restart
+  kHotReload,        // takes effect at once; what a flag is that does not say otherwise
+  kRequiresRestart,  // takes effect after a restart: read at the start, or for things that stay
 };
 
 std::string_view FlagTypeName(FlagType type);

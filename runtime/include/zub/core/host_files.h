@@ -93,6 +93,8 @@ class FileHandle {
   virtual bool Write(uint64_t offset, const void* buffer, uint64_t count,
                      uint64_t* out_written) = 0;
   virtual bool SetLength(uint64_t length) = 0;
+  // Also of a file that has no name any more.
+  virtual bool GetInfo(HostFileInfo* info) = 0;
   virtual bool Flush() = 0;
   // Until the handle goes. False when another handle, maybe of another process, has the lock.
   virtual bool Lock() = 0;

@@ -46,6 +46,9 @@ class Entry : public std::enable_shared_from_this<Entry> {
   std::string_view path() const;  // within the device; empty for its root
   std::string_view name() const;
 
+  // An open file may be renamed through another handle. This brings its path up to date.
+  virtual void FollowRenaming() {}
+
   // As it is now. Zeros when the file has gone.
   virtual EntryInfo GetInfo() const = 0;
   virtual bool IsDirectory() const = 0;

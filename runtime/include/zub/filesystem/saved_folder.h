@@ -17,6 +17,7 @@
 #include <mutex>
 #include <vector>
 
+#include "zub/core/clock.h"
 #include "zub/core/host_files.h"
 #include "zub/core/status.h"
 
@@ -34,8 +35,7 @@ class SavedFolder {
 
   enum class When {
     kAsked,         // the guest waits for the answer
-    kNow,           // the guest is done with saving, however lately it wrote
-    kAfterPause,    // the guest was cut off: what it has just changed may be half a save
+    kAfterPause,    // the guest is at its end: what it has just changed may be half a save
     kBetweenSaves,  // some seconds after the last change, or half a minute after the first
   };
 
@@ -53,14 +53,15 @@ class SavedFolder {
   // Puts back what a run that has gone did not commit. False when the host does not let it: the
   // folder is not to be used then.
   bool Recover();
-  // False when what the guest has changed does not count, or not yet.
-  bool Commit(When when);
+  // False when what the guest has changed does not count, or not yet. For a guest that was cut off,
+  // `now` is when that was.
+  bool Commit(When when, uint64_t now = thread::TickCountMillis());
   // The last call. What is not committed by now never will be.
   void End();
 
   // Leaves the folder empty.
   X_STATUS MakeAnew(std::string_view header);
-  // Folder and header. On a full disk even without a backup: this is how room is made.
+  // Folder and header. On a full disk even without a backup: this alone is how room is made.
   X_STATUS Remove();
   // Whatever else changes files in the folder. None of them may be there yet.
   X_STATUS Fill(const std::function<bool(const Path& folder)>& fill);
@@ -76,6 +77,8 @@ class SavedFolder {
   X_STATUS Write(OpenFile& file, const void* buffer, uint32_t length, uint64_t offset,
                  uint32_t* out_bytes_written);
   X_STATUS SetLength(OpenFile& file, uint64_t length);
+  HostFileInfo GetInfo(const OpenFile& file);
+  Path PathOf(const OpenFile& file);
   // What is written reaches the disk with the folder's next commit. This tells whether it can.
   X_STATUS Flush(const OpenFile& file);
 
@@ -99,14 +102,14 @@ class SavedFolder {
     std::vector<Range> ranges_;
   };
 
-  bool IsDue(When when) const;
+  bool IsDue(When when, uint64_t now) const;
   bool Sync(std::vector<Path>* out_lost) const;
   bool MakeBackup();
   bool DropBackup();
   bool PutBack();
 
   // The caller holds the lock.
-  X_STATUS Change(auto change, bool makes_room = false);
+  X_STATUS Change(auto change, bool needs_backup = true);
   void NoteMissing(const Path& path, X_STATUS status, auto note);
   void NoteWhole(const Path& path, X_STATUS status);
   void NoteCreation(const Path& path, X_STATUS status);

@@ -7,7 +7,7 @@
 //   X_STATUS NtQueryEvent_entry(uint32_t handle, MappedPtr<EVENT_INFORMATION> information) {...}
 //   ZUB_EXPORT(NtQueryEvent);
 //
-// That is all: the export lists (runtime/src/kernel/exports) name every export already.
+// The lists in runtime/src/kernel/exports name every export; one that is a STUB becomes EXPORT.
 //
 // Parameters, in the guest's order:
 //   integers and enumerations  the low half of the register; 64-bit ones the whole register

@@ -67,7 +67,7 @@ inline constexpr uint64_t kLastSystemLinkXnKid = 0x00FFFFFFFFFFFFFF;
 constexpr bool IsSystemLinkXnKid(uint64_t id) { return id != 0 && id <= kLastSystemLinkXnKid; }
 uint64_t NewSystemLinkSessionId();
 
-// Looked up once. The loopback address on a machine without a network.
+// It may be another next time. The loopback address on a machine without a network.
 uint32_t LocalIPv4Address();
 // 0 while nobody is signed in.
 uint64_t LocalXuid(const KernelState* kernel_state);

@@ -22,6 +22,8 @@ uint16_t GuestSystemLinkPort();
 // The port that its peers are told.
 uint16_t EffectiveSystemLinkPort();
 uint16_t NativePortForGuestPort(uint16_t guest_port);
+// What a peer has told of itself. Datagrams for its other ports are moved as far.
+void NotePeerPort(uint32_t address, uint16_t port);
 
 // Before the kernel state goes. The bridge asks the service nothing from then on.
 void ShutdownBroadcastBridge();

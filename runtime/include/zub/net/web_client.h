@@ -1,10 +1,10 @@
 // The client of the netplay web service, through which copies of the program advertise and find
 // their sessions across the internet.
 //
-// Operations run on the calling thread, one at a time, and last as long as the service takes; a
-// thread that has to end gives up at once. Each begins by registering the local player, unless that
-// is done. A failure is logged and answered with false or nothing; after one that says the service
-// is away, all operations fail for five seconds without asking it. The kernel state may be null.
+// What the title says of its own sessions is noted and told in the background, until the service
+// knows it. Questions run on the calling thread, one at a time, and last as long as the service
+// takes; a thread that has to end gives up at once. They are answered with false or nothing when
+// they fail, and so at once while the service is away.
 #pragma once
 
 #include <array>
@@ -112,13 +112,14 @@ class XLiveWebClient {
  public:
   static XLiveWebClient& Get();
 
-  // `force` asks the service anew, also within the five seconds.
-  XLiveWebStatus GetStatus(KernelState* kernel_state, bool force);
-  void LogStatus(KernelState* kernel_state, bool force);
+  // `force` asks the service anew, also while it is away.
+  XLiveWebStatus GetStatus(bool force);
+  void LogStatus(bool force);
 
   // These never wait, so that datagrams can ask. The address is 0 until the service has told it.
   uint32_t KnownPublicAddress() const;
   bool IsInSession() const;
+  // Also when the session has ended.
   bool IsCreatedSession(uint64_t session_id);
 
   // For what no guest may wait for: the client's own thread runs these jobs, in order. False when
@@ -127,45 +128,38 @@ class XLiveWebClient {
   // For good. What still waits is dropped.
   void StopBackground();
 
-  // Hosting.
-  bool CreateSession(KernelState* kernel_state, const XSession& session);
-  bool ModifySession(KernelState* kernel_state, const XSession& session);
-
-  // Finding. Sessions come with their properties.
-  std::vector<XLiveWebSession> SearchSessions(KernelState* kernel_state, uint32_t search_index,
-                                              uint32_t results_count, uint32_t user_count,
-                                              bool include_searcher_xuid);
-  std::optional<XLiveWebSession> GetSession(KernelState* kernel_state, uint64_t session_id);
-  std::optional<XLiveWebPlayer> FindPlayerByAddress(KernelState* kernel_state, uint32_t address);
-
-  // Members. Nobody is announced twice.
-  bool JoinSession(KernelState* kernel_state, uint64_t session_id,
-                   const std::vector<uint64_t>& xuids, const std::vector<bool>& private_slots);
-  bool PreJoinSession(KernelState* kernel_state, uint64_t session_id,
-                      const std::vector<uint64_t>& xuids);
-  bool LeaveSession(KernelState* kernel_state, uint64_t session_id,
-                    const std::vector<uint64_t>& xuids);
-
+  // Notes: none of them waits. Nobody is announced twice.
+  void CreateSession(const XSession& session);
+  void ModifySession(const XSession& session);
+  void DeleteCreatedSession(uint64_t session_id);
+  // Deletes it, unless a setting keeps it.
+  void EndSession(uint64_t session_id);
+  void PreJoinSession(uint64_t session_id, const std::vector<uint64_t>& xuids);
+  void JoinSession(uint64_t session_id, const std::vector<uint64_t>& xuids,
+                   const std::vector<bool>& private_slots);
+  void LeaveSession(uint64_t session_id, const std::vector<uint64_t>& xuids);
   // The title's own data for those who measure their connection to a host.
-  bool PostQos(KernelState* kernel_state, uint64_t session_id, std::span<const uint8_t> data);
-  std::optional<std::vector<uint8_t>> GetQos(KernelState* kernel_state, uint64_t session_id);
-
-  // What is posted with the sessions of this process, in the background, now and later. None of
-  // these waits. A value of fixed size is read whole, whatever `size` says.
-  void SetUserContext(KernelState* kernel_state, uint32_t context_id, uint32_t value);
-  void SetUserProperty(KernelState* kernel_state, uint32_t property_id, const uint8_t* value,
-                       uint32_t size);
+  void PostQos(uint64_t session_id, std::span<const uint8_t> data);
+  // These go with all sessions of this process. A value of fixed size is read whole, whatever
+  // `size` says.
+  void SetUserContext(uint32_t context_id, uint32_t value);
+  void SetUserProperty(uint32_t property_id, const uint8_t* value, uint32_t size);
   // Zones that are no multiplayer maps are ignored.
-  void NoteLoadedMap(KernelState* kernel_state, std::string_view zone_name);
-  void NoteMapShutdown(KernelState* kernel_state);
-  void UpdateAdvertisedSessionInfo(KernelState* kernel_state, const SessionAdvert& advert);
+  void NoteLoadedMap(std::string_view zone_name);
+  void NoteMapShutdown();
+  void UpdateAdvertisedSessionInfo(const SessionAdvert& advert);
 
-  // Taking back.
-  bool DeleteCreatedSession(KernelState* kernel_state, uint64_t session_id);
-  bool EndSession(KernelState* kernel_state, uint64_t session_id);
-  bool PruneStaleSessions(KernelState* kernel_state, bool all_of_public_address);
-  // Gives the service two seconds in all.
-  bool Shutdown(KernelState* kernel_state);
+  // Questions. Sessions come with their properties.
+  std::vector<XLiveWebSession> SearchSessions(uint32_t search_index, uint32_t results_count,
+                                              uint32_t user_count, bool include_searcher_xuid);
+  std::optional<XLiveWebSession> GetSession(uint64_t session_id);
+  std::optional<XLiveWebPlayer> FindPlayerByAddress(uint32_t address);
+  std::vector<uint8_t> GetQos(uint64_t session_id);
+
+  // Takes back what earlier runs have left there.
+  bool PruneStaleSessions(bool all_of_public_address);
+  // Takes everything back, in two seconds at most.
+  bool Shutdown();
 
  private:
   XLiveWebClient() = default;

@@ -10,6 +10,7 @@
 // An XUID argument is the caller's. A name that could lead out of its folder names no package.
 #pragma once
 
+#include <atomic>
 #include <cstddef>
 #include <cstdint>
 #include <filesystem>
@@ -87,9 +88,15 @@ class ContentPackageStore {
   X_RESULT FlushPackage(std::string_view root_name);
   X_RESULT ClosePackage(std::string_view root_name);
   X_RESULT ClosePackageFor(const XCONTENT_RECORD& record);
-  void FlushOpenPackages(filesystem::SavedFolder::When when);
-  // Closes all for a title that has been cut off. A save that it was in the middle of does not
-  // count.
+  // False when a save does not count, or not yet.
+  bool FlushOpenPackages(filesystem::SavedFolder::When when);
+
+  // How a title ends. One that ends itself is done with saving, but its other threads may not be:
+  // they get some time.
+  void FinishSaves();
+  // Then its threads are cut off. A save that one of them is in the middle of does not count.
+  void NoteCutOff();
+  // At last, everything that it has left open is closed.
   void SettleOpenPackages();
 
   bool IsPackageOpen(const XCONTENT_RECORD& record);
@@ -107,6 +114,7 @@ class ContentPackageStore {
   X_RESULT InstallPackageFile(const std::filesystem::path& container_file);
 
  private:
+  static constexpr uint64_t kNotCutOff = ~uint64_t{0};
   using OpenPackages = std::vector<std::unique_ptr<MountedPackage>>;
 
   uint32_t EffectiveTitle(uint32_t title_id) const;
@@ -121,12 +129,14 @@ class ContentPackageStore {
   void MountLocked(std::string_view root_name, const PackagePlace& place,
                    std::shared_ptr<filesystem::SavedFolder> saves);
   X_RESULT CloseLocked(OpenPackages::iterator package);
+  uint64_t TitleMillis() const;
 
   KernelState* const kernel_state_;
   const std::filesystem::path content_root_;
   // Held over whole changes, which wait for the disk. Taken before GlobalMutex.
   std::timed_mutex mutex_;
   OpenPackages open_packages_;
+  std::atomic<uint64_t> cut_off_millis_ = kNotCutOff;
   std::jthread flusher_;  // from the first package on
 };
 

@@ -85,7 +85,8 @@ ZUB_FLAG_BOOL(qx4_skip_reference_raster, true, "GPU",
 
 // The pipeline cache.
 ZUB_FLAG_BOOL(d3d12_dxbc_disasm, false, "GPU/D3D12", "Dump DXBC disassembly");
-ZUB_FLAG_BOOL(d3d12_dxbc_disasm_dxilconv, false, "GPU/D3D12", "Dump DXIL conversion disassembly");
+ZUB_FLAG_BOOL(d3d12_dxbc_disasm_dxilconv, false, "GPU/D3D12", "Dump DXIL conversion disassembly")
+    .lifecycle(Lifecycle::kRequiresRestart);
 ZUB_FLAG_INT32(d3d12_pipeline_creation_threads, -1, "GPU/D3D12",
                "Number of pipeline creation threads (-1 for auto)")
     .range(-1, 32)

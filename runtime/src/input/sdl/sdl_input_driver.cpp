@@ -15,7 +15,8 @@
 #include "zub/ui/window.h"
 
 ZUB_FLAG_STRING(hid_mappings_file, "gamecontrollerdb.txt", "Input",
-                "Path to SDL gamecontroller mappings file");
+                "Path to SDL gamecontroller mappings file")
+    .lifecycle(zub::cvar::Lifecycle::kRequiresRestart);
 
 namespace zub::input::sdl {
 namespace {

@@ -10,7 +10,9 @@
 
 ZUB_FLAG_BOOL(zubcrt_heap_enable, false, "crt",
               "Enable o1heap-backed CRT heap for RtlAllocateHeap/Free/Size/ReAlloc");
-ZUB_FLAG_UINT32(zubcrt_heap_size_mb, 256, "crt", "Heap size in megabytes").range(1, 2048);
+ZUB_FLAG_UINT32(zubcrt_heap_size_mb, 256, "crt", "Heap size in megabytes")
+    .range(1, 2048)
+    .lifecycle(zub::cvar::Lifecycle::kRequiresRestart);
 
 namespace zub::kernel::crt {
 namespace {

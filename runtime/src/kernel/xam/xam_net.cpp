@@ -87,25 +87,26 @@ system::MacAddress LocalEnetAddress() {
   return system::EnetAddressOf(system::LocalXuid(KernelState::Shared()));
 }
 
-XnAddr TitleXnAddrAt(uint32_t address) {
-  return XnAddr::At(address, system::EffectiveSystemLinkPort(), LocalEnetAddress());
+XnAddr TitleXnAddr() {
+  return XnAddr::At(system::LocalIPv4Address(), system::EffectiveSystemLinkPort(),
+                    LocalEnetAddress());
 }
 
 std::optional<Peer> ResolveXnAddrThroughWebPlayer(uint32_t address) {
-  KernelState* const kernel_state = KernelState::Shared();
   XLiveWebClient& client = XLiveWebClient::Get();
-  const auto player = client.FindPlayerByAddress(kernel_state, address);
+  const auto player = client.FindPlayerByAddress(address);
   if (!player) return std::nullopt;
   if (player->session_id) {
-    if (const auto session = client.GetSession(kernel_state, player->session_id)) {
+    const auto session = client.GetSession(player->session_id);
+    // A session says where its host is, not where the guests are.
+    if (session && session->xuid == player->xuid) {
       const XnAddr& host = session->session_info.host;
       return Peer{XnAddr::At(host.effective_address(), host.port, host.mac), player->session_id};
     }
   }
-  if (player->xuid == system::LocalXuid(kernel_state)) return std::nullopt;
-  return Peer{
-      XnAddr::At(player->host_address, system::EffectiveSystemLinkPort(), player->mac_address),
-      player->session_id ? player->session_id : CurrentSystemLinkSessionId()};
+  if (player->xuid == system::LocalXuid(KernelState::Shared())) return std::nullopt;
+  return Peer{XnAddr::At(player->host_address, system::GuestSystemLinkPort(), player->mac_address),
+              player->session_id ? player->session_id : CurrentSystemLinkSessionId()};
 }
 
 // Who is behind an address that the title has not got from here, the web service may know. It is
@@ -151,15 +152,16 @@ Peer PeerAt(uint32_t address) {
     ZUB_INFO(Krnl, "XNetInAddrToXnAddr resolved {:08X} from cache", address);
     return *peer;
   }
-  const Peer self{TitleXnAddrAt(system::LocalIPv4Address()), CurrentSystemLinkSessionId()};
+  const Peer self{TitleXnAddr(), CurrentSystemLinkSessionId()};
   if (address == kLoopbackAddress) {
     const uint32_t public_address = XLiveWebClient::Get().KnownPublicAddress();
     if (public_address) stranger_lookups.Begin(address, public_address);
     return self;
   }
-  if (address == kBroadcastAddress || address == system::LocalIPv4Address()) return self;
+  if (address == kBroadcastAddress || address == self.address.ip) return self;
   stranger_lookups.Begin(address, address);
-  return {TitleXnAddrAt(address), self.session_id};
+  // Nothing says that he has moved his ports.
+  return {XnAddr::At(address, system::GuestSystemLinkPort(), LocalEnetAddress()), self.session_id};
 }
 
 uint32_t AddressOf(const XnAddr& peer) {
@@ -230,7 +232,7 @@ ZUB_EXPORT(NetDll_XNetRandom);
 
 uint32_t NetDll_XNetGetTitleXnAddr_entry(uint32_t, MappedPtr<XnAddr> address) {
   constexpr uint32_t kConfiguredAndOnline = 0xE6;
-  if (address) *address = TitleXnAddrAt(system::LocalIPv4Address());
+  if (address) *address = TitleXnAddr();
   return kConfiguredAndOnline;
 }
 ZUB_EXPORT(NetDll_XNetGetTitleXnAddr);
@@ -306,6 +308,7 @@ uint32_t NetDll_XNetXnAddrToInAddr_entry(uint32_t, MappedPtr<XnAddr> record, Map
            system::FormatMacAddress(record->mac), peer.session_id);
   const uint32_t address = AddressOf(peer.address);
   xn_addr_cache.Store(address, peer);
+  system::NotePeerPort(address, record->port);
   *out_address = address;
   return 0;
 }

@@ -38,7 +38,6 @@ ZUB_FLAG_UINT32(xlive_web_qos_down_bits_per_second, 8388608, "XLive",
 namespace zub::kernel::xam {
 namespace {
 
-using system::KernelState;
 using system::XLiveWebClient;
 using system::XnAddr;
 using system::XnKid;
@@ -95,19 +94,9 @@ std::optional<std::vector<uint8_t>> OwnQosData(uint64_t session_id) {
 std::vector<uint8_t> QosDataOf(uint64_t session_id) {
   constexpr size_t kMostForeignData = 1 << 20;
   if (auto own = OwnQosData(session_id)) return *own;
-  auto data = XLiveWebClient::Get().GetQos(KernelState::Shared(), session_id);
-  if (!data) return {};
-  data->resize(std::min(data->size(), kMostForeignData));
-  return *data;
-}
-
-// While the service is slow, the newest data stands for all before it.
-void PublishQosData(uint64_t session_id) {
-  XLiveWebClient::Get().RunInBackground([session_id] {
-    if (const auto data = OwnQosData(session_id)) {
-      XLiveWebClient::Get().PostQos(KernelState::Shared(), session_id, *data);
-    }
-  });
+  std::vector<uint8_t> data = XLiveWebClient::Get().GetQos(session_id);
+  data.resize(std::min(data.size(), kMostForeignData));
+  return data;
 }
 
 // Without guest memory for it, the data is left out.
@@ -165,7 +154,7 @@ uint32_t NetDll_XNetQosListen_entry(uint32_t, MappedPtr<XnKid> id, MappedPtr<uin
     if (flags & kQosListenSetData) entry = data;
     if (flags & kQosListenRelease) listen_data.erase(session_id);
   }
-  if (!data.empty()) PublishQosData(session_id);
+  if (!data.empty()) XLiveWebClient::Get().PostQos(session_id, data);
   return 0;
 }
 ZUB_EXPORT(NetDll_XNetQosListen);

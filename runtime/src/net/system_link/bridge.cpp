@@ -1,6 +1,8 @@
 #include "bridge.h"
 
+#include <mutex>
 #include <optional>
+#include <unordered_map>
 #include <vector>
 
 #include "info_packets.h"
@@ -16,139 +18,113 @@ namespace {
 
 using platform::kLoopbackAddress;
 
+// How far peers have moved their ports, by address.
+class MovedPorts {
+ public:
+  void Store(uint32_t address, uint32_t offset) {
+    const std::lock_guard lock(mutex_);
+    offsets_[address] = offset;
+  }
+  uint32_t OffsetOf(uint32_t address) {
+    const std::lock_guard lock(mutex_);
+    const auto found = offsets_.find(address);
+    return found != offsets_.end() ? found->second : 0;
+  }
+
+ private:
+  std::mutex mutex_;
+  std::unordered_map<uint32_t, uint32_t> offsets_;
+};
+
+MovedPorts moved_ports;
+
 bool IsBroadcastLike(uint32_t address) { return address == 0 || (address & 0xFF) == 0xFF; }
 
 bool IsPublicAddress(uint32_t address) {
   return address != 0 && address == XLiveWebClient::Get().KnownPublicAddress();
 }
 
-bool IsRewritten(const SocketAddress& destination) {
-  return FLAGS(xlive_web_bridge_systemlink_broadcast) && IsSystemLinkPort(destination.port) &&
-         !IsBroadcastLike(destination.address);
+bool Repeat(XSocket& socket, const Datagram& datagram, const SocketAddress& receiver) {
+  if (socket.host_socket().Send(datagram.data, datagram.flags, &receiver) < 0) return false;
+  ZUB_PACKET_LOG("XLive web bridge sent {} byte System Link probe to {}:{}", datagram.data.size(),
+                 FormatIpv4(receiver.address), receiver.port);
+  return true;
 }
 
-// Few routers turn a packet for their own public address back.
-bool IsReachedByLoopback(uint32_t address) {
-  return FLAGS(xlive_web_bridge_loopback_same_public_ip) && IsPublicAddress(address);
-}
-
-bool IsTurnedBack(const SocketAddress& destination) {
-  return IsRewritten(destination) && destination.address != kLoopbackAddress &&
-         IsReachedByLoopback(destination.address);
-}
-
-// Moves the port as far as the host at `reference` has moved its own.
-void TryRewriteSystemLinkPortForSession(KernelState* kernel_state, SocketAddress& destination,
-                                        uint32_t reference) {
-  if (!IsRewritten(destination)) return;
-  const auto sessions = GetBroadcastBridgeSessions(kernel_state);
-  if (!sessions) return;
-  const uint32_t base = FLAGS(systemlink_base_port);
-  for (const XLiveWebSession& session : *sessions) {
-    const XnAddr& host = session.session_info.host;
-    const bool matches =
-        host.effective_address() == reference ||
-        (destination.address == kLoopbackAddress && IsPublicAddress(host.effective_address()));
-    if (!matches || host.port <= base) continue;
-
-    const uint32_t offset = host.port - base;
-    const uint32_t moved = destination.port + offset;
-    if (moved > UINT16_MAX) {
-      ZUB_WARN(Sys,
-               "XLive web bridge cannot rewrite loopback System Link port {} with offset {}; "
-               "native port exceeds 65535",
-               destination.port, offset);
-      return;
-    }
-    ZUB_PACKET_LOG(
-        "XLive web bridge rewrote System Link port {} -> {} using session {:016X} advertised at "
-        "{}:{}",
-        destination.port, moved, session.id(), FormatIpv4(reference), host.port.value());
-    destination.port = moved;
-    return;
+// A host in the house has heard what was broadcast to his own port. No two on one machine have the
+// same.
+bool RepeatToNeighbour(XSocket& socket, const Datagram& datagram, uint16_t port) {
+  const SocketAddress& destination = datagram.destination;
+  bool is_sent = false;
+  if (port != destination.port && IsBroadcastLike(destination.address)) {
+    is_sent |= Repeat(socket, datagram, {.port = port, .address = destination.address});
   }
-}
-
-SocketAddress Rewrite(KernelState* kernel_state, const SocketAddress& destination,
-                      const char* kind) {
-  const bool is_turned_back = IsTurnedBack(destination);
-  SocketAddress native = destination;
-  if (is_turned_back) native.address = kLoopbackAddress;
-  TryRewriteSystemLinkPortForSession(kernel_state, native, destination.address);
-  if (is_turned_back) {
-    ZUB_PACKET_LOG("XLive web bridge rewrote System Link {} {}:{} to 127.0.0.1:{}", kind,
-                   FormatIpv4(destination.address), destination.port, native.port);
+  if (port != EffectiveSystemLinkPort() && FLAGS(xlive_web_bridge_loopback_same_public_ip)) {
+    is_sent |= Repeat(socket, datagram, {.port = port, .address = kLoopbackAddress});
   }
-  return native;
-}
-
-// Where the session's host hears of a datagram. Nothing when it has heard, or cannot be a host.
-std::optional<SocketAddress> HostOf(const XLiveWebSession& session,
-                                    const SocketAddress& destination) {
-  const XnAddr& host = session.session_info.host;
-  const uint32_t address = host.effective_address();
-  if (IsBroadcastLike(address) || address == destination.address) return std::nullopt;
-  return SocketAddress{.port = host.port ? host.port.value() : destination.port,
-                       .address = address};
-}
-
-bool AnswerProbe(XSocket& socket, const SocketAddress& destination, const SessionList& sessions) {
-  size_t count = 0;
-  for (const XLiveWebSession& session : sessions) {
-    const std::optional<SocketAddress> host = HostOf(session, destination);
-    if (!host) continue;
-    socket.QueueReceivedPacket(*host, BuildInfoResponse(session, *host));
-    ++count;
-  }
-  if (count) ZUB_PACKET_LOG("XLive web bridge synthesized {} LAN infoResponse packet(s)", count);
-  return count != 0;
-}
-
-void FanOut(XSocket& socket, const Datagram& datagram, const SessionList& sessions) {
-  size_t count = 0;
-  for (const XLiveWebSession& session : sessions) {
-    std::optional<SocketAddress> host = HostOf(session, datagram.destination);
-    if (!host) continue;
-    host->family = datagram.destination.family;
-    if (IsReachedByLoopback(host->address)) host->address = kLoopbackAddress;
-    if (socket.host_socket().Send(datagram.data, datagram.flags, &*host) < 0) continue;
-    ++count;
-    ZUB_PACKET_LOG("XLive web bridge sent {} byte System Link probe to {}:{}", datagram.data.size(),
-                   FormatIpv4(host->address), host->port);
-  }
-  if (count) {
-    static LogCounter<64, 256> broadcasts;
-    if (broadcasts.Next()) {
-      ZUB_INFO(Sys, "XLive web bridged System Link broadcast to {} host(s)", count);
-    }
-  } else if (!sessions.empty()) {
-    ZUB_PACKET_LOG("XLive web bridge had {} session(s), but no eligible remote host for {} bytes",
-                   sessions.size(), datagram.data.size());
-  }
+  return is_sent;
 }
 
 void Bridge(XSocket& socket, const Datagram& datagram, const SessionList& sessions) {
-  if (sessions.empty()) return;
-  const bool is_answered = FLAGS(xlive_web_bridge_synthesize_lan_info) && IsProbe(datagram.data) &&
-                           AnswerProbe(socket, datagram.destination, sessions);
-  if (!is_answered) FanOut(socket, datagram, sessions);
+  const SocketAddress& destination = datagram.destination;
+  const bool is_answered = FLAGS(xlive_web_bridge_synthesize_lan_info) && IsProbe(datagram.data);
+  size_t answers = 0;
+  size_t receivers = 0;
+  for (const XLiveWebSession& session : sessions) {
+    const XnAddr& record = session.session_info.host;
+    const SocketAddress host{.port = record.port ? record.port.value() : destination.port,
+                             .address = record.effective_address()};
+    if (IsBroadcastLike(host.address) || host.address == destination.address) continue;
+    if (IsPublicAddress(host.address)) {
+      receivers += RepeatToNeighbour(socket, datagram, host.port);
+    } else if (is_answered) {
+      socket.QueueReceivedPacket(host, BuildInfoResponse(session, host));
+      ++answers;
+    } else {
+      receivers += Repeat(socket, datagram, host);
+    }
+  }
+  if (answers)
+    ZUB_PACKET_LOG("XLive web bridge synthesized {} LAN infoResponse packet(s)", answers);
+  if (receivers) {
+    static LogCounter<64, 256> broadcasts;
+    if (broadcasts.Next()) {
+      ZUB_INFO(Sys, "XLive web bridged System Link broadcast to {} host(s)", receivers);
+    }
+  }
 }
 
 }  // namespace
 
-SocketAddress RewriteConnect(KernelState* kernel_state, const SocketAddress& destination) {
-  if (IsRewritten(destination)) AwaitBroadcastBridgeSessions(kernel_state);
-  const SocketAddress native = Rewrite(kernel_state, destination, "connect");
-  if (native.address == destination.address) {
-    ZUB_PACKET_LOG("XLive web bridge UDP connect to {}:{} native {}:{}",
-                   FormatIpv4(destination.address), destination.port, FormatIpv4(native.address),
-                   native.port);
-  }
-  return native;
+void NotePeerPort(uint32_t address, uint16_t port) {
+  const uint16_t base = GuestSystemLinkPort();
+  moved_ports.Store(address, port > base ? port - base : 0);
 }
 
-SocketAddress RewriteUnicast(KernelState* kernel_state, const SocketAddress& destination) {
-  return Rewrite(kernel_state, destination, "unicast");
+SocketAddress LeadToPeer(const SocketAddress& destination) {
+  if (!FLAGS(xlive_web_bridge_systemlink_broadcast) || !IsSystemLinkPort(destination.port) ||
+      IsBroadcastLike(destination.address)) {
+    return destination;
+  }
+  SocketAddress native = destination;
+  // Few routers turn a packet for their own public address back.
+  if (FLAGS(xlive_web_bridge_loopback_same_public_ip) && IsPublicAddress(destination.address)) {
+    native.address = kLoopbackAddress;
+  }
+  const uint32_t offset = moved_ports.OffsetOf(native.address);
+  if (destination.port + offset <= UINT16_MAX) {
+    native.port += offset;
+  } else if (static Once once; once.Take()) {
+    ZUB_WARN(Sys,
+             "XLive web bridge cannot rewrite loopback System Link port {} with offset {}; native "
+             "port exceeds 65535",
+             destination.port, offset);
+  }
+  if (native.address != destination.address || native.port != destination.port) {
+    ZUB_PACKET_LOG("XLive web bridge rewrote {}:{} to {}:{}", FormatIpv4(destination.address),
+                   destination.port, FormatIpv4(native.address), native.port);
+  }
+  return native;
 }
 
 void BridgeBroadcast(XSocket& socket, const Datagram& datagram) {
@@ -161,7 +137,7 @@ void BridgeBroadcast(XSocket& socket, const Datagram& datagram) {
   // Of a socket that may broadcast, every datagram counts as one.
   if (!socket.broadcast_requested() && !IsBroadcastLike(destination.address)) return;
 
-  if (const auto sessions = GetBroadcastBridgeSessions(socket.OwnerKernelState())) {
+  if (const auto sessions = GetBroadcastBridgeSessions()) {
     Bridge(socket, datagram, *sessions);
     return;
   }

@@ -1,6 +1,7 @@
 // The internet has no broadcasts. So the bridge repeats a title's broadcasts to every host that the
-// web service lists, or answers a probe in their names. It also leads datagrams to where a host
-// really listens: at 127.0.0.1 when it shares this machine's public address, and on its moved port.
+// web service lists, or answers a probe in their names. Those behind the same public address answer
+// for themselves: they are in the house, or on this machine. It also leads datagrams to the ports
+// that a peer has moved.
 #pragma once
 
 #include <cstdint>
@@ -16,9 +17,8 @@ struct Datagram {
   SocketAddress destination;  // the title's own
 };
 
-// A connection is made once, so this one waits for the first list of sessions.
-SocketAddress RewriteConnect(KernelState* kernel_state, const SocketAddress& destination);
-SocketAddress RewriteUnicast(KernelState* kernel_state, const SocketAddress& destination);
+// Where the peer at the title's destination really listens.
+SocketAddress LeadToPeer(const SocketAddress& destination);
 
 // After the datagram has been sent. Before the first list of sessions, it is kept until that comes.
 void BridgeBroadcast(XSocket& socket, const Datagram& datagram);

@@ -128,4 +128,14 @@ std::vector<uint8_t> BuildInfoResponse(const XLiveWebSession& session, const Soc
   return {packet.begin(), packet.end()};
 }
 
+void CorrectHostAddress(std::span<uint8_t> payload, uint32_t sender) {
+  constexpr std::string_view kKey = "\\xnaddr\\";
+  const std::string_view text = TextOf(payload);
+  if (!text.starts_with(kResponseHeader)) return;
+  const std::string address = fmt::format("{0:08x}{0:08x}", sender);  // the record begins with two
+  const size_t key = text.find(kKey);
+  if (key == text.npos || text.size() - key < kKey.size() + address.size()) return;
+  std::ranges::copy(address, payload.begin() + key + kKey.size());
+}
+
 }  // namespace zub::system

@@ -20,4 +20,7 @@ std::optional<SessionAdvert> ParseInfoResponse(std::span<const uint8_t> payload)
 // The answer that the session's host would give from `host`.
 std::vector<uint8_t> BuildInfoResponse(const XLiveWebSession& session, const SocketAddress& host);
 
+// An answer says where its host was when the match began. Where it comes from, the host is now.
+void CorrectHostAddress(std::span<uint8_t> payload, uint32_t sender);
+
 }  // namespace zub::system

@@ -6,7 +6,6 @@
 
 #include "platform/guest_code.h"
 #include "settings.h"
-#include "zub/core/threading.h"
 #include "zub/net/system_link.h"
 
 namespace zub::system {
@@ -26,10 +25,10 @@ BroadcastBridgeCache& Cache() {
   return cache;
 }
 
-SessionList FetchBroadcastBridgeSessions(KernelState* kernel_state) {
+SessionList FetchBroadcastBridgeSessions() {
   XLiveWebClient& client = XLiveWebClient::Get();
   SessionList sessions =
-      client.SearchSessions(kernel_state, 0, FLAGS(xlive_web_bridge_broadcast_max_hosts), 1, false);
+      client.SearchSessions(0, FLAGS(xlive_web_bridge_broadcast_max_hosts), 1, false);
   const size_t own = std::erase_if(
       sessions, [&](const XLiveWebSession& each) { return client.IsCreatedSession(each.id()); });
   if (own) ZUB_PACKET_LOG("XLive web bridge filtered {} local-process System Link session(s)", own);
@@ -41,10 +40,10 @@ SessionList FetchBroadcastBridgeSessions(KernelState* kernel_state) {
   return sessions;
 }
 
-void RefreshBroadcastBridgeSessions(KernelState* kernel_state, bool is_first) {
+void RefreshBroadcastBridgeSessions(bool is_first) {
   ZUB_PACKET_LOG("XLive web bridge refreshing System Link session cache{}",
                  is_first ? "" : " (background)");
-  auto sessions = std::make_shared<const SessionList>(FetchBroadcastBridgeSessions(kernel_state));
+  auto sessions = std::make_shared<const SessionList>(FetchBroadcastBridgeSessions());
   if (platform::IsEnding()) return;
   BroadcastBridgeCache& cache = Cache();
   const std::lock_guard lock(cache.mutex);
@@ -55,7 +54,7 @@ void RefreshBroadcastBridgeSessions(KernelState* kernel_state, bool is_first) {
 
 }  // namespace
 
-std::shared_ptr<const SessionList> GetBroadcastBridgeSessions(KernelState* kernel_state) {
+std::shared_ptr<const SessionList> GetBroadcastBridgeSessions() {
   const auto lifetime = std::chrono::milliseconds(FLAGS(xlive_web_bridge_broadcast_cache_ms));
   XLiveWebClient& client = XLiveWebClient::Get();
   BroadcastBridgeCache& cache = Cache();
@@ -66,8 +65,7 @@ std::shared_ptr<const SessionList> GetBroadcastBridgeSessions(KernelState* kerne
     lock.unlock();
     ZUB_PACKET_LOG("XLive web bridge using cached {} System Link session(s)", sessions->size());
   } else if (!cache.refreshing && (is_first || !client.IsInSession())) {
-    cache.refreshing =
-        client.RunInBackground([=] { RefreshBroadcastBridgeSessions(kernel_state, is_first); });
+    cache.refreshing = client.RunInBackground([=] { RefreshBroadcastBridgeSessions(is_first); });
   }
   return sessions;
 }
@@ -81,15 +79,6 @@ void WhenSessionsAreListed(std::function<void(const SessionList&)> action) {
     lock.unlock();
     if (sessions) action(*sessions);
   });
-}
-
-void AwaitBroadcastBridgeSessions(KernelState* kernel_state) {
-  if (GetBroadcastBridgeSessions(kernel_state)) return;
-  const std::shared_ptr<thread::Event> settled = thread::Event::CreateManualResetEvent(false);
-  // Set when the action goes, whether it has run or was dropped.
-  const auto guard = [settled](void*) { settled->Set(); };
-  WhenSessionsAreListed([guard = std::shared_ptr<void>(nullptr, guard)](const SessionList&) {});
-  thread::Wait(settled.get(), false);
 }
 
 void ShutdownBroadcastBridge() { XLiveWebClient::Get().StopBackground(); }

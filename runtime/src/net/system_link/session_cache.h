@@ -1,5 +1,5 @@
 // The sessions that the web service has listed last. A search for new ones runs in the background:
-// nothing here waits, unless it says so.
+// nothing here waits.
 #pragma once
 
 #include <functional>
@@ -14,11 +14,9 @@ using SessionList = std::vector<XLiveWebSession>;
 
 // The sessions that other processes host; null until the first list has come. One that is too old
 // is answered all the same, and a new one is asked for unless the player is in a session.
-std::shared_ptr<const SessionList> GetBroadcastBridgeSessions(KernelState* kernel_state);
+std::shared_ptr<const SessionList> GetBroadcastBridgeSessions();
 
 // For who has just got no list: calls `action` as soon as there is one.
 void WhenSessionsAreListed(std::function<void(const SessionList&)> action);
-// Waits until there is one, or never will be.
-void AwaitBroadcastBridgeSessions(KernelState* kernel_state);
 
 }  // namespace zub::system

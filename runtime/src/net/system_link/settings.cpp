@@ -24,10 +24,12 @@ ZUB_FLAG_BOOL(xlive_web_bridge_loopback_same_public_ip, true, "XLive",
               "Use 127.0.0.1 for synthesized System Link sessions from the same public IP");
 ZUB_FLAG_UINT32(systemlink_base_port, kDefaultBasePort, "XLive",
                 "Guest System Link query port advertised through XLive web sessions")
-    .range(1, 65535);
+    .range(1, 65535)
+    .lifecycle(zub::cvar::Lifecycle::kRequiresRestart);
 ZUB_FLAG_UINT32(systemlink_port_offset, 0, "XLive",
                 "Offset added to native UDP bind ports for multiple local instances")
-    .range(0, 60000);
+    .range(0, 60000)
+    .lifecycle(zub::cvar::Lifecycle::kRequiresRestart);
 ZUB_FLAG_BOOL(systemlink_upnp_enabled, true, "XLive",
               "Use UPnP to map native System Link UDP ports when sockets bind");
 ZUB_FLAG_BOOL(systemlink_upnp_log, true, "XLive", "Log UPnP System Link port mapping attempts");

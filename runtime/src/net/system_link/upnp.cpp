@@ -1,10 +1,10 @@
 #include "upnp.h"
 
 #include <map>
+#include <mutex>
 #include <optional>
 #include <set>
 #include <string>
-#include <utility>
 
 #include "platform/port_mapper.h"
 #include "platform/sockets.h"
@@ -16,14 +16,38 @@
 namespace zub::system {
 namespace {
 
-constexpr int64_t kLongestShutdownMillis = 2000;
+using Clock = Worker::Clock;
 
-// Only its worker uses the rest of it.
+constexpr int64_t kLongestShutdownMillis = 2000;
+// The machine's address is looked at often. The router is asked when that has changed, and now and
+// then: it may have restarted, and another machine may have given the port back.
+constexpr auto kAddressPeriod = std::chrono::seconds(2);
+constexpr auto kRouterPeriod = std::chrono::seconds(30);
+
+struct Mapping {
+  // However often the router is asked, the log says it once.
+  void Complain(std::string text) {
+    if (text != complaint) ZUB_WARN(Sys, "{}", text);
+    complaint = std::move(text);
+  }
+
+  std::string client;  // the address that this run has mapped the port to, if it has
+  std::string complaint;
+  Clock::time_point next_look = Clock::time_point::min();
+};
+
+std::optional<Clock::duration> KeepPortsMapped();
+
 struct UpnpState {
+  std::mutex mutex;
+  std::multiset<uint16_t> shares;
+
+  // Only the worker uses these.
   platform::PortMapper router;
-  std::map<uint16_t, uint32_t> shares;
-  std::set<uint16_t> mapped_ports;
-  Worker worker{"System Link UPnP"};
+  std::map<uint16_t, Mapping> mappings;
+  std::string client;  // this machine's address, empty without a network
+
+  Worker worker{"System Link UPnP", KeepPortsMapped};
 };
 
 UpnpState& State() {
@@ -31,32 +55,37 @@ UpnpState& State() {
   return state;
 }
 
-bool AddUpnpUdpMapping(uint16_t port) {
-  const std::optional<uint32_t> address = platform::FindLocalAddress();
-  if (!address) {
-    ZUB_WARN(Sys, "System Link UPnP could not detect a local IPv4 address for UDP port {}", port);
-    return false;
-  }
-  const std::string client = FormatIpv4(*address);
-  const std::string description = cvar::GetFlagString("systemlink_upnp_description");
+void AddUpnpUdpMapping(uint16_t port, const std::string& client, Mapping& mapping) {
   platform::PortMapper& router = State().router;
-  platform::PortMapper::Outcome outcome = router.Add(port, client, description);
-  if (!outcome.succeeded) {
-    // A run that crashed may have left the port mapped to the address that the machine had then.
+  const std::string holder = router.FindClient(port);
+  if (holder == client && mapping.client == client) return;
+  if (!holder.empty() && holder != client) {
+    if (holder != mapping.client) {
+      return mapping.Complain(fmt::format(
+          "The router forwards UDP port {} to {}, where somebody else may be playing: players "
+          "elsewhere will not reach a match that is hosted here. Start this copy with "
+          "--systemlink_port_offset={} to give it a port of its own.",
+          port, holder, FLAGS(systemlink_port_offset) + 1000));
+    }
     router.Remove(port);
-    outcome = router.Add(port, client, description);
   }
+  const platform::PortMapper::Outcome outcome =
+      router.Add(port, client, cvar::GetFlagString("systemlink_upnp_description"));
   if (outcome.succeeded) {
+    mapping.client = client;
+    mapping.complaint.clear();
     ZUB_INFO(Sys, "System Link UPnP mapped UDP {} -> {}:{}", port, client, port);
   } else if (FLAGS(systemlink_upnp_log)) {
-    ZUB_WARN(Sys, "System Link UPnP failed to map UDP port {} to {}: 0x{:08X}", port, client,
-             outcome.error);
+    mapping.Complain(fmt::format("System Link UPnP failed to map UDP port {} to {}: 0x{:08X}", port,
+                                 client, outcome.error));
   }
-  return outcome.succeeded;
 }
 
-void RemoveUpnpUdpMapping(uint16_t port) {
-  const platform::PortMapper::Outcome outcome = State().router.Remove(port);
+// One that leads to another machine by now is that machine's.
+void RemoveUpnpUdpMapping(uint16_t port, const Mapping& mapping) {
+  platform::PortMapper& router = State().router;
+  if (mapping.client.empty() || router.FindClient(port) != mapping.client) return;
+  const platform::PortMapper::Outcome outcome = router.Remove(port);
   if (outcome.succeeded) {
     ZUB_INFO(Sys, "System Link UPnP removed UDP mapping for port {}", port);
   } else if (FLAGS(systemlink_upnp_log)) {
@@ -65,28 +94,63 @@ void RemoveUpnpUdpMapping(uint16_t port) {
   }
 }
 
+std::optional<Clock::duration> KeepPortsMapped() {
+  UpnpState& state = State();
+  std::unique_lock lock(state.mutex);
+  const std::set<uint16_t> wanted(state.shares.begin(), state.shares.end());
+  lock.unlock();
+
+  std::erase_if(state.mappings, [&](const auto& each) {
+    if (wanted.contains(each.first)) return false;
+    RemoveUpnpUdpMapping(each.first, each.second);
+    return true;
+  });
+  if (wanted.empty()) return std::nullopt;
+
+  const std::optional<uint32_t> address = platform::FindLocalAddress();
+  const std::string client = address ? FormatIpv4(*address) : "";
+  const bool has_moved = std::exchange(state.client, client) != client;
+  const Clock::time_point now = Clock::now();
+  for (const uint16_t port : wanted) {
+    Mapping& mapping = state.mappings[port];
+    if (!has_moved && now < mapping.next_look) continue;
+    mapping.next_look = now + kRouterPeriod;
+    if (!client.empty()) {
+      AddUpnpUdpMapping(port, client, mapping);
+    } else {
+      mapping.Complain(fmt::format(
+          "System Link UPnP could not detect a local IPv4 address for UDP port {}", port));
+    }
+  }
+  return kAddressPeriod;
+}
+
 }  // namespace
 
-// After a failure the next share tries again.
 UpnpMapping::UpnpMapping(uint16_t native_port) : port_(native_port) {
-  State().worker.Post([port = port_, &state = State()] {
-    ++state.shares[port];
-    if (!state.mapped_ports.contains(port) && AddUpnpUdpMapping(port)) {
-      state.mapped_ports.insert(port);
-    }
-  });
+  {
+    const std::lock_guard lock(State().mutex);
+    State().shares.insert(port_);
+  }
+  State().worker.Wake();
 }
 
 UpnpMapping::~UpnpMapping() {
-  State().worker.Post([port = port_, &state = State()] {
-    if (--state.shares[port] == 0 && state.mapped_ports.erase(port)) RemoveUpnpUdpMapping(port);
-  });
+  {
+    const std::lock_guard lock(State().mutex);
+    // At the end of the program there is none left.
+    const auto share = State().shares.find(port_);
+    if (share != State().shares.end()) State().shares.erase(share);
+  }
+  State().worker.Wake();
 }
 
 void ShutdownUpnpMappings() {
-  State().worker.Post([&state = State()] {
-    for (const uint16_t port : std::exchange(state.mapped_ports, {})) RemoveUpnpUdpMapping(port);
-  });
+  {
+    const std::lock_guard lock(State().mutex);
+    State().shares.clear();
+  }
+  State().worker.Wake();
   State().worker.Stop(kLongestShutdownMillis);
 }
 

@@ -1,5 +1,5 @@
-// A socket's share in the router's mapping of a UDP port. The router is told in the background,
-// when the first share is made and when the last goes.
+// A socket's share in the router's mapping of a UDP port. In the background the router is kept
+// forwarding every port that has a share.
 #pragma once
 
 #include <cstdint>

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "json.h"
 #include "platform/guest_code.h"
 #include "settings.h"
 #include "user_data.h"
@@ -38,118 +37,44 @@ std::string WithStatus(std::string_view text, uint32_t status) {
   return status ? fmt::format("{} (HTTP {})", text, status) : std::string(text);
 }
 
-void RecordFailureLocked(std::string_view label, uint32_t status) {
-  State().last_http_status = status;
-  State().last_error = WithStatus(fmt::format("{} failed", label), status);
-}
-
 // A request that its own thread gave up says nothing about the service, which the end of the
 // program is still going to need.
 bool WasGivenUp(uint32_t status) { return status == 0 && platform::IsEnding(); }
 
-bool AskPublicAddressLocked() {
-  const HttpResponse response = PerformHttpRequestLocked("GET", "whoami");
-  if (!response.succeeded()) return MarkUnavailableLocked("whoami", response.status);
-  const Json answer = ParseJson(response.body);
-  if (answer.is_discarded()) return MarkUnavailableLocked("whoami parse", response.status);
-
+bool MarkUnavailable(std::string_view label, uint32_t status) {
+  if (WasGivenUp(status)) return false;
   XLiveWebClientState& state = State();
-  state.public_address = JsonTextField(answer, "address");
-  const std::optional<uint32_t> address = ParseDottedIpv4(state.public_address);
-  state.known_public_address = address.value_or(0);
-  if (!address) return MarkUnavailableLocked("whoami address", response.status);
-  ZUB_REQUEST_LOG(INFO, "XLive web /whoami -> {}", state.public_address);
-  return true;
+  state.last_http_status = status;
+  state.last_error = WithStatus(fmt::format("{} failed", label), status);
+  state.registered.reset();
+  state.retry_after = Clock::now() + kRetryWait;
+  if (!state.is_away.exchange(true)) {
+    ZUB_WARN(Sys, "XLive web client unavailable during {}", WithStatus(label, status));
+  }
+  return false;
 }
 
-bool RegisterPlayerLocked(const Caller& caller) {
+// The service is there, but refuses this.
+void WarnRequestFailure(std::string_view label, uint32_t status) {
   XLiveWebClientState& state = State();
-  const MacAddress mac = DerivedHardwareAddress(caller.xuid);
-  const HttpResponse response =
-      PostJsonLocked("players", {{"gamertag", caller.gamertag},
-                                 {"hostAddress", state.public_address},
-                                 {"macAddress", FormatMacAddress(mac)},
-                                 {"machineId", IdText(kMachineIdBase + MacAddressValue(mac))},
-                                 {"settings", Json::object()},
-                                 {"xuid", IdText(caller.xuid)}});
-  if (!response.succeeded()) return MarkUnavailableLocked("player registration", response.status);
-
-  state.ready = true;
-  state.ready_title_id = caller.title_id;
-  state.ready_xuid = caller.xuid;
-  {
-    const std::lock_guard lock(state.notes.mutex);
-    state.notes.user_data[kPropertyGamerName] =
-        EncodeUnicodeUserData(kPropertyGamerName, caller.gamertag);
+  state.last_http_status = status;
+  state.last_error = WithStatus(fmt::format("{} failed", label), status);
+  // It may be tried again and again.
+  if (std::exchange(state.last_refusal, state.last_error) != state.last_error) {
+    ZUB_WARN(Sys, "XLive web {}", state.last_error);
   }
-  RecordSuccessLocked(response.status);
-  state.unavailable_logged = false;
-  state.retry_after = Clock::time_point::min();
-  ZUB_REQUEST_LOG(INFO, "XLive web /players registered {} ({:016X})", caller.gamertag, caller.xuid);
-  return true;
 }
 
-}  // namespace
-
-XLiveWebClientState& State() {
-  static XLiveWebClientState state;
-  return state;
+void RecordSuccess(uint32_t status) {
+  State().last_http_status = status;
+  State().last_error.clear();
 }
 
-Caller::Caller(KernelState* kernel_state) {
-  const xam::UserProfile* const profile = kernel_state ? kernel_state->user_profile() : nullptr;
-  title_id = kernel_state ? kernel_state->GetTitleId() : 0;
-  xuid = profile ? profile->xuid() : xam::UserProfile::kDefaultXuid;
-  gamertag = profile ? profile->gamertag() : xam::UserProfile::kDefaultGamertag;
-}
+// How a proxy says that the service behind it is away.
+bool IsFromGateway(uint32_t status) { return status >= 502 && status <= 504; }
 
-std::string Caller::TitlePath(std::string_view rest) const {
-  return fmt::format("title/{:08X}/{}", title_id, rest);
-}
-
-std::string Caller::SessionPath(uint64_t session_id, std::string_view rest) const {
-  return TitlePath(fmt::format("sessions/{:016X}{}", session_id, rest));
-}
-
-LineTurn::LineTurn()
-    : is_held_(thread::Wait(State().line.get(), false) != thread::WaitOutcome::kFailed) {}
-
-LineTurn::~LineTurn() {
-  if (is_held_) State().line->Release();
-}
-
-bool EnsureReadyLocked(const Caller& caller, bool force) {
-  XLiveWebClientState& state = State();
-  if (!FLAGS(xlive_web_enabled)) {
-    state.ready = false;
-    state.last_http_status = 0;
-    state.last_error = "disabled";
-    return false;
-  }
-  if (force) {
-    state.ready = false;
-    state.unavailable_logged = false;
-    state.retry_after = Clock::time_point::min();
-  }
-  if (!state.ready && Clock::now() < state.retry_after) {
-    state.last_error = "waiting before retry";
-    return false;
-  }
-  if (state.ready && state.ready_title_id == caller.title_id && state.ready_xuid == caller.xuid) {
-    return true;
-  }
-
-  if (!AskPublicAddressLocked() || !RegisterPlayerLocked(caller)) return false;
-  if (FLAGS(xlive_web_delete_stale_on_startup) &&
-      state.pruned_profiles.emplace(caller.title_id, caller.xuid).second) {
-    DeleteStaleSessionsLocked(caller, FLAGS(xlive_web_delete_stale_for_public_ip),
-                              "stale session prune");
-  }
-  return true;
-}
-
-HttpResponse PerformHttpRequestLocked(const char* method, std::string_view path,
-                                      std::string_view body, std::string_view content_type) {
+HttpResponse PerformHttpRequest(const char* method, std::string_view path, std::string_view body,
+                                std::string_view content_type) {
   using std::chrono::milliseconds;
   // Once for the connection, and once for the answer.
   const milliseconds timeout =
@@ -164,28 +89,138 @@ HttpResponse PerformHttpRequestLocked(const char* method, std::string_view path,
   return State().http.Send(request);
 }
 
-void RecordSuccessLocked(uint32_t status) {
-  State().last_http_status = status;
-  State().last_error.clear();
+// A gamertag that was cut to its length need not be UTF-8.
+std::string TextOf(const Json& body) {
+  return body.dump(-1, ' ', false, Json::error_handler_t::replace);
 }
 
-bool MarkUnavailableLocked(std::string_view label, uint32_t status) {
-  if (WasGivenUp(status)) return false;
-  RecordFailureLocked(label, status);
+// While the service is away, only the client's own thread looks whether it is back.
+bool IsAway() {
+  if (!State().is_away) return false;
+  State().worker.Wake();
+  return true;
+}
+
+}  // namespace
+
+XLiveWebClientState::XLiveWebClientState() : worker("System Link Bridge", Advertise) {}
+
+XLiveWebClientState& State() {
+  static XLiveWebClientState state;
+  return state;
+}
+
+Player::Player() {
+  KernelState* const kernel_state = KernelState::Shared();
+  const xam::UserProfile* const profile = kernel_state ? kernel_state->user_profile() : nullptr;
+  title_id = kernel_state ? kernel_state->GetTitleId() : 0;
+  xuid = profile ? profile->xuid() : xam::UserProfile::kDefaultXuid;
+  gamertag = profile ? profile->gamertag() : xam::UserProfile::kDefaultGamertag;
+}
+
+Line::Line(Purpose purpose)
+    : has_turn_((purpose == Purpose::kProbe || !IsAway()) &&
+                thread::Wait(State().line.get(), false) != thread::WaitOutcome::kFailed),
+      is_given_(has_turn_ && (purpose == Purpose::kProbe || IsReady())) {}
+
+Line::~Line() {
+  if (has_turn_) State().line->Release();
+}
+
+bool Line::IsReady() const {
   XLiveWebClientState& state = State();
-  state.ready = false;
-  state.retry_after = Clock::now() + kRetryWait;
-  if (!std::exchange(state.unavailable_logged, true)) {
-    ZUB_WARN(Sys, "XLive web client unavailable during {}", WithStatus(label, status));
+  if (IsAway()) {
+    state.last_error = "waiting before retry";
+    return false;
   }
-  return false;
+  return (state.registered == player_ && FLAGS(xlive_web_enabled)) || Probe();
 }
 
-bool WarnRequestFailureLocked(std::string_view label, uint32_t status) {
-  if (WasGivenUp(status)) return false;
-  RecordFailureLocked(label, status);
-  ZUB_WARN(Sys, "XLive web {}", State().last_error);
-  return false;
+bool Line::Probe() const {
+  if (!FLAGS(xlive_web_enabled)) {
+    State().registered.reset();
+    State().last_http_status = 0;
+    State().last_error = "disabled";
+    return false;
+  }
+  return AskPublicAddress() && (State().registered == player_ || Register());
+}
+
+bool Line::AskPublicAddress() const {
+  const HttpResponse response = PerformHttpRequest("GET", "whoami", "", "");
+  if (!response.succeeded()) return MarkUnavailable("whoami", response.status);
+  const Json answer = ParseJson(response.body);
+  if (answer.is_discarded()) return MarkUnavailable("whoami parse", response.status);
+
+  XLiveWebClientState& state = State();
+  const std::string before = std::exchange(state.public_address, JsonTextField(answer, "address"));
+  const std::optional<uint32_t> address = ParseDottedIpv4(state.public_address);
+  state.known_public_address = address.value_or(0);
+  if (!address) return MarkUnavailable("whoami address", response.status);
+  if (state.public_address != before) state.registered.reset();
+  ZUB_REQUEST_LOG(INFO, "XLive web /whoami -> {}", state.public_address);
+  return true;
+}
+
+bool Line::Register() const {
+  XLiveWebClientState& state = State();
+  const MacAddress mac = DerivedHardwareAddress(player_.xuid);
+  const Json body = {{"gamertag", player_.gamertag},
+                     {"hostAddress", state.public_address},
+                     {"macAddress", FormatMacAddress(mac)},
+                     {"machineId", IdText(kMachineIdBase + MacAddressValue(mac))},
+                     {"settings", Json::object()},
+                     {"xuid", IdText(player_.xuid)}};
+  const HttpResponse response =
+      PerformHttpRequest("POST", "players", TextOf(body), "application/json");
+  if (!response.succeeded()) return MarkUnavailable("player registration", response.status);
+
+  RecordSuccess(response.status);
+  state.registered = player_;
+  state.is_away = false;
+  state.last_refusal.clear();
+  ZUB_REQUEST_LOG(INFO, "XLive web /players registered {} ({:016X})", player_.gamertag,
+                  player_.xuid);
+  {
+    const std::lock_guard lock(state.notes.mutex);
+    state.notes.user_data[kPropertyGamerName] =
+        EncodeUnicodeUserData(kPropertyGamerName, player_.gamertag);
+  }
+  if (FLAGS(xlive_web_delete_stale_on_startup) &&
+      state.pruned_profiles.emplace(player_.title_id, player_.xuid).second) {
+    DeleteStaleSessions(*this, FLAGS(xlive_web_delete_stale_for_public_ip), "stale session prune");
+  }
+  return true;
+}
+
+HttpResponse Line::Ask(std::string_view label, const char* method, std::string_view path,
+                       std::string_view body, std::string_view content_type) const {
+  HttpResponse response = PerformHttpRequest(method, path, body, content_type);
+  if (response.succeeded()) {
+    RecordSuccess(response.status);
+  } else if (response.status == 0 || IsFromGateway(response.status)) {
+    MarkUnavailable(label, response.status);
+  } else if (response.status != kHttpNotFound || FLAGS(xlive_web_log_requests)) {
+    // That there is no such thing is an answer.
+    WarnRequestFailure(label, response.status);
+  }
+  return response;
+}
+
+HttpResponse Line::Post(std::string_view label, std::string_view path, const Json& body) const {
+  return Ask(label, "POST", path, TextOf(body));
+}
+
+std::string Line::TitlePath(std::string_view rest) const {
+  return fmt::format("title/{:08X}/{}", player_.title_id, rest);
+}
+
+std::string Line::SessionPath(uint64_t session_id, std::string_view rest) const {
+  return TitlePath(fmt::format("sessions/{:016X}{}", session_id, rest));
+}
+
+std::string Line::QosPath(uint64_t session_id) const {
+  return TitlePath(fmt::format("sessions/{:016x}/qos", session_id));
 }
 
 MacAddress DerivedHardwareAddress(uint64_t xuid) {
@@ -201,19 +236,22 @@ XLiveWebClient& XLiveWebClient::Get() {
   return client;
 }
 
-XLiveWebStatus XLiveWebClient::GetStatus(KernelState* kernel_state, bool force) {
-  const Caller caller(kernel_state);
+XLiveWebStatus XLiveWebClient::GetStatus(bool force) {
+  XLiveWebClientState& state = State();
+  const Line line(Line::Purpose::kProbe);
   XLiveWebStatus status{.enabled = FLAGS(xlive_web_enabled),
-                        .title_id = caller.title_id,
-                        .xuid = caller.xuid,
-                        .gamertag = caller.gamertag,
+                        .title_id = line.player().title_id,
+                        .xuid = line.player().xuid,
+                        .gamertag = line.player().gamertag,
                         .api_address = ApiAddress(),
                         .reason = "not connected"};
-  const LineTurn turn;
-  if (!turn) return status;
-  const XLiveWebClientState& state = State();
-  status.connected = EnsureReadyLocked(caller, force);
-  status.registered = status.connected && state.ready;
+  if (!line) return status;
+  if (force) {
+    state.registered.reset();
+    state.is_away = false;
+  }
+  status.connected = line.IsReady();
+  status.registered = status.connected;
   status.http_status = state.last_http_status;
   status.public_address = state.public_address;
   if (status.connected) {
@@ -224,8 +262,8 @@ XLiveWebStatus XLiveWebClient::GetStatus(KernelState* kernel_state, bool force) 
   return status;
 }
 
-void XLiveWebClient::LogStatus(KernelState* kernel_state, bool force) {
-  const XLiveWebStatus status = GetStatus(kernel_state, force);
+void XLiveWebClient::LogStatus(bool force) {
+  const XLiveWebStatus status = GetStatus(force);
   if (status.connected) {
     ZUB_INFO(
         Sys, "XLive web status: connected api={} public={} gamertag='{}' xuid={:016X} title={:08X}",

@@ -15,12 +15,6 @@ constexpr size_t kLongestJson = 1 << 20;
 
 }  // namespace
 
-HttpResponse PostJsonLocked(std::string_view path, const Json& body) {
-  // A gamertag that was cut to its length need not be UTF-8.
-  return PerformHttpRequestLocked("POST", path,
-                                  body.dump(-1, ' ', false, Json::error_handler_t::replace));
-}
-
 std::string IdText(uint64_t id) { return fmt::format("{:016X}", id); }
 
 Json ParseJson(const std::string& text) {

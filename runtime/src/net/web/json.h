@@ -5,15 +5,11 @@
 #include <nlohmann/json.hpp>
 #include <optional>
 #include <string>
-#include <string_view>
-
-#include "client.h"
 
 namespace zub::system::web {
 
 using Json = nlohmann::json;
 
-HttpResponse PostJsonLocked(std::string_view path, const Json& body);
 // How xuids and session ids stand in bodies.
 std::string IdText(uint64_t id);
 

@@ -2,10 +2,15 @@
 
 #include <algorithm>
 
+#include "client.h"
 #include "user_data.h"
 
 namespace zub::system::web {
 namespace {
+
+// What a stranger's session may hold is handed on to the title, in the console's memory.
+constexpr size_t kMostPropertyBytes = 8 << 10;
+constexpr size_t kPropertyHeaderBytes = 24;
 
 // A record without one gets that of the xuid.
 std::optional<MacAddress> MacAddressField(const Json& record, uint64_t xuid) {
@@ -68,10 +73,13 @@ std::optional<XLiveWebPlayer> ParsePlayerRecord(const Json& record) {
 }
 
 void AddSessionProperties(XLiveWebSession& session, const Json& records) {
+  size_t size = 0;
   for (const Json& text : records) {
     if (!text.is_string()) continue;
     auto record = DecodeUserDataRecord(text.get_ref<const std::string&>());
     if (!record) continue;
+    size += kPropertyHeaderBytes + record->data.size();
+    if (size > kMostPropertyBytes) return;
     const auto word = LoadBig<uint32_t>(record->value.data());
     if (record->id == kPropertyClients) session.clients = word;
     if (record->id == kPropertyMaxClients) session.max_clients = word;

@@ -12,7 +12,8 @@ namespace zub::system::web {
 std::optional<XLiveWebSession> ParseSessionRecord(const Json& record);
 std::optional<XLiveWebPlayer> ParsePlayerRecord(const Json& record);
 
-// From an array of user-data records. Those that are damaged are left out.
+// From an array of user-data records. Those that are damaged are left out, and the rest behind 8
+// KiB.
 void AddSessionProperties(XLiveWebSession& session, const Json& records);
 
 }  // namespace zub::system::web

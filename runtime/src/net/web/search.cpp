@@ -1,7 +1,6 @@
-// Finding sessions and players.
+// Finding sessions and players, and what hosts have left for those who measure them.
 
 #include "client.h"
-#include "json.h"
 #include "records.h"
 #include "settings.h"
 
@@ -11,28 +10,25 @@ using namespace web;
 
 namespace {
 
-void FetchSessionPropertiesLocked(const Caller& caller, XLiveWebSession& session) {
+// A session need not have any.
+void FetchSessionProperties(const Line& line, XLiveWebSession& session) {
   if (!session.id()) return;
   const HttpResponse response =
-      PerformHttpRequestLocked("GET", caller.SessionPath(session.id(), "/properties"));
-  if (response.status == 0) {
-    MarkUnavailableLocked("session properties get", 0);
-    return;
-  }
-  if (!response.succeeded()) {
-    // A session need not have any.
-    if (response.status != kHttpNotFound || FLAGS(xlive_web_log_requests)) {
-      WarnRequestFailureLocked("session properties get", response.status);
-    }
-    return;
-  }
+      line.Ask("session properties get", "GET", line.SessionPath(session.id(), "/properties"));
   const Json answer = ParseJson(response.body);
   const Json& records = JsonField(answer, "properties");
-  if (!records.is_array()) return;
+  if (!response.succeeded() || !records.is_array()) return;
   AddSessionProperties(session, records);
-  RecordSuccessLocked(response.status);
   ZUB_REQUEST_LOG(INFO, "XLive web fetched {} propert(y/ies) and {} context(s) for session {:016X}",
                   session.properties.size(), session.contexts.size(), session.id());
+}
+
+// For those who join it.
+void RememberHost(const XLiveWebSession& session) {
+  if (!session.id() || !session.xuid) return;
+  TitleNotes& notes = State().notes;
+  const std::lock_guard lock(notes.mutex);
+  notes.hosts_of_others[session.id()] = session.xuid;
 }
 
 void LogFoundSession(size_t index, const XLiveWebSession& session) {
@@ -47,27 +43,19 @@ void LogFoundSession(size_t index, const XLiveWebSession& session) {
                   session.filled_private_slots_count);
 }
 
-std::vector<XLiveWebSession> ListSessions(const Caller& caller, uint32_t search_index,
-                                          uint32_t results_count, uint32_t user_count,
-                                          bool include_searcher_xuid) {
-  const LineTurn turn;
-  if (!turn) return {};
-  XLiveWebClientState& state = State();
-  if (!EnsureReadyLocked(caller)) {
-    ZUB_REQUEST_LOG(WARN, "XLive web session search skipped: client not ready ({})",
-                    state.last_error.empty() ? "unknown" : state.last_error);
+std::vector<XLiveWebSession> ListSessions(uint32_t search_index, uint32_t results_count,
+                                          uint32_t user_count, bool include_searcher_xuid) {
+  const Line line;
+  if (!line) {
+    ZUB_REQUEST_LOG(WARN, "XLive web session search skipped: client not ready");
     return {};
   }
-
   Json query = {
       {"numUsers", user_count}, {"resultsCount", results_count}, {"searchIndex", search_index}};
-  if (include_searcher_xuid) query["searcher_xuid"] = IdText(caller.xuid);
-  const HttpResponse response = PostJsonLocked(caller.TitlePath("sessions/search"), query);
-  if (!response.succeeded()) {
-    MarkUnavailableLocked("session search", response.status);
-    ZUB_REQUEST_LOG(WARN, "XLive web session search failed (HTTP {})", response.status);
-    return {};
-  }
+  if (include_searcher_xuid) query["searcher_xuid"] = IdText(line.player().xuid);
+  const HttpResponse response =
+      line.Post("session search", line.TitlePath("sessions/search"), query);
+  if (!response.succeeded()) return {};
   const Json records = ParseJson(response.body);
   if (!records.is_array()) {
     ZUB_REQUEST_LOG(WARN, "XLive web session search returned non-array response ({} bytes)",
@@ -79,7 +67,7 @@ std::vector<XLiveWebSession> ListSessions(const Caller& caller, uint32_t search_
   for (const Json& record : records) {
     std::optional<XLiveWebSession> session = ParseSessionRecord(record);
     if (!session) continue;
-    if (session->id() && session->xuid) state.session_hosts[session->id()] = session->xuid;
+    RememberHost(*session);
     sessions.push_back(std::move(*session));
     if (sessions.size() == results_count) break;
   }
@@ -88,8 +76,7 @@ std::vector<XLiveWebSession> ListSessions(const Caller& caller, uint32_t search_
 
 }  // namespace
 
-std::vector<XLiveWebSession> XLiveWebClient::SearchSessions(KernelState* kernel_state,
-                                                            uint32_t search_index,
+std::vector<XLiveWebSession> XLiveWebClient::SearchSessions(uint32_t search_index,
                                                             uint32_t results_count,
                                                             uint32_t user_count,
                                                             bool include_searcher_xuid) {
@@ -97,14 +84,13 @@ std::vector<XLiveWebSession> XLiveWebClient::SearchSessions(KernelState* kernel_
     ZUB_REQUEST_LOG(INFO, "XLive web session search skipped: results_count=0");
     return {};
   }
-  const Caller caller(kernel_state);
   std::vector<XLiveWebSession> sessions =
-      ListSessions(caller, search_index, results_count, user_count, include_searcher_xuid);
+      ListSessions(search_index, results_count, user_count, include_searcher_xuid);
   for (XLiveWebSession& session : sessions) {
-    // A turn for each, so that nobody waits for all of them.
-    const LineTurn turn;
-    if (!turn || !State().ready) break;
-    FetchSessionPropertiesLocked(caller, session);
+    // The line for each, so that nobody waits for all of them.
+    const Line line;
+    if (!line) break;
+    FetchSessionProperties(line, session);
   }
   ZUB_REQUEST_LOG(INFO, "XLive web session search index={} requested={} returned={}", search_index,
                   results_count, sessions.size());
@@ -112,44 +98,42 @@ std::vector<XLiveWebSession> XLiveWebClient::SearchSessions(KernelState* kernel_
   return sessions;
 }
 
-std::optional<XLiveWebSession> XLiveWebClient::GetSession(KernelState* kernel_state,
-                                                          uint64_t session_id) {
-  const Caller caller(kernel_state);
-  const LineTurn turn;
-  if (!turn || !EnsureReadyLocked(caller)) return std::nullopt;
-
-  const HttpResponse response = PerformHttpRequestLocked("GET", caller.SessionPath(session_id));
-  if (!response.succeeded()) {
-    // A title asks for several sessions in a row, and one of them may have ended.
-    if (response.status != kHttpNotFound) MarkUnavailableLocked("session get", response.status);
-    return std::nullopt;
-  }
+std::optional<XLiveWebSession> XLiveWebClient::GetSession(uint64_t session_id) {
+  const Line line;
+  if (!line) return std::nullopt;
+  const HttpResponse response = line.Ask("session get", "GET", line.SessionPath(session_id));
+  if (!response.succeeded()) return std::nullopt;
   std::optional<XLiveWebSession> session = ParseSessionRecord(ParseJson(response.body));
   if (!session) return std::nullopt;
-  FetchSessionPropertiesLocked(caller, *session);
-  if (session->xuid) State().session_hosts[session_id] = session->xuid;
+  FetchSessionProperties(line, *session);
+  RememberHost(*session);
   ZUB_REQUEST_LOG(INFO, "XLive web fetched session {:016X}", session_id);
   return session;
 }
 
-std::optional<XLiveWebPlayer> XLiveWebClient::FindPlayerByAddress(KernelState* kernel_state,
-                                                                  uint32_t address) {
+std::optional<XLiveWebPlayer> XLiveWebClient::FindPlayerByAddress(uint32_t address) {
   if (!address) return std::nullopt;
-  const Caller caller(kernel_state);
-  const LineTurn turn;
-  if (!turn || !EnsureReadyLocked(caller)) return std::nullopt;
-
+  const Line line;
+  if (!line) return std::nullopt;
   const HttpResponse response =
-      PostJsonLocked("players/find", {{"hostAddress", FormatIpv4(address)}});
-  if (!response.succeeded()) {
-    if (response.status != kHttpNotFound) MarkUnavailableLocked("player find", response.status);
-    return std::nullopt;
-  }
+      line.Post("player find", "players/find", {{"hostAddress", FormatIpv4(address)}});
+  if (!response.succeeded()) return std::nullopt;
   std::optional<XLiveWebPlayer> player = ParsePlayerRecord(ParseJson(response.body));
   if (!player) return std::nullopt;
   ZUB_REQUEST_LOG(INFO, "XLive web found player {} ({:016X}) at {} session={:016X}",
                   player->gamertag, player->xuid, FormatIpv4(address), player->session_id);
   return player;
+}
+
+std::vector<uint8_t> XLiveWebClient::GetQos(uint64_t session_id) {
+  if (!session_id) return {};
+  const Line line;
+  if (!line) return {};
+  const HttpResponse response = line.Ask("qos get", "GET", line.QosPath(session_id));
+  if (!response.succeeded()) return {};
+  ZUB_REQUEST_LOG(INFO, "XLive web fetched {} QoS byte(s) for session {:016X}",
+                  response.body.size(), session_id);
+  return {response.body.begin(), response.body.end()};
 }
 
 }  // namespace zub::system

@@ -3,18 +3,17 @@
 #include "settings.h"
 
 #include "zub/net/web_client.h"
-#include "zub/system/kernel_state.h"
 
 namespace zub::system::web {
 namespace {
 
 constexpr uint32_t kListedSessions = 16;
 
-void LogStatus() { XLiveWebClient::Get().LogStatus(KernelState::Shared(), true); }
+void LogStatus() { XLiveWebClient::Get().LogStatus(true); }
 
 void LogSessions() {
   const std::vector<XLiveWebSession> sessions =
-      XLiveWebClient::Get().SearchSessions(KernelState::Shared(), 0, kListedSessions, 1, true);
+      XLiveWebClient::Get().SearchSessions(0, kListedSessions, 1, true);
   ZUB_INFO(Sys, "XLive web sessions visible: {}", sessions.size());
   for (const XLiveWebSession& session : sessions) {
     const XnAddr& host = session.session_info.host;
@@ -28,7 +27,7 @@ void LogSessions() {
   }
 }
 
-void PruneSessions() { XLiveWebClient::Get().PruneStaleSessions(KernelState::Shared(), true); }
+void PruneSessions() { XLiveWebClient::Get().PruneStaleSessions(true); }
 
 }  // namespace
 }  // namespace zub::system::web
@@ -37,18 +36,22 @@ ZUB_FLAG_BOOL(xlive_web_enabled, true, "XLive", "Enable the Quorvyn XLive web se
 ZUB_FLAG_BOOL(xlive_web_log_requests, false, "XLive",
               "Log XLive web service registration and session requests");
 ZUB_FLAG_STRING(xlive_web_api_address, zub::system::web::kDefaultApiAddress, "XLive",
-                "XLive web service base address");
+                "XLive web service base address")
+    .lifecycle(zub::cvar::Lifecycle::kRequiresRestart);
 ZUB_FLAG_UINT32(xlive_web_timeout_ms, 2000, "XLive",
                 "XLive web service request timeout in milliseconds")
     .range(100, 10000);
 ZUB_FLAG_BOOL(xlive_web_probe_on_startup, true, "XLive",
-              "Probe/register with the XLive web service during startup");
+              "Probe/register with the XLive web service during startup")
+    .lifecycle(zub::cvar::Lifecycle::kRequiresRestart);
 ZUB_FLAG_BOOL(xlive_web_advertise_systemlink, true, "XLive",
               "Advertise System Link host sessions through the XLive web service");
 ZUB_FLAG_BOOL(xlive_web_delete_stale_on_startup, false, "XLive",
-              "Delete stale sessions for this profile when the web client connects");
+              "Delete stale sessions for this profile when the web client connects")
+    .lifecycle(zub::cvar::Lifecycle::kRequiresRestart);
 ZUB_FLAG_BOOL(xlive_web_delete_stale_for_public_ip, false, "XLive",
-              "When pruning stale sessions on startup, delete all sessions from this public IP");
+              "When pruning stale sessions on startup, delete all sessions from this public IP")
+    .lifecycle(zub::cvar::Lifecycle::kRequiresRestart);
 ZUB_FLAG_BOOL(xlive_web_delete_session_on_end, true, "XLive",
               "Delete advertised web sessions when XSessionEnd is called");
 ZUB_FLAG_BOOL(xlive_web_prune_profile_on_session_end, false, "XLive",

@@ -13,7 +13,8 @@
 #include "zub/system/kernel_state.h"
 #include "zub/system/title_variables.h"
 
-ZUB_FLAG_STRING(cl, "", "Kernel", "Specify additional command-line provided to guest");
+ZUB_FLAG_STRING(cl, "", "Kernel", "Specify additional command-line provided to guest")
+    .lifecycle(zub::cvar::Lifecycle::kRequiresRestart);
 
 namespace zub::system {
 namespace {

@@ -63,6 +63,11 @@ std::vector<object_ref<XThread>> KernelState::CollectGuestThreads() {
 // may hold. A thread may have been making another one: so until none is left.
 void KernelState::TerminateTitle() {
   ZUB_DEBUG(Sys, "KernelState::TerminateTitle");
+  XThread* const caller = XThread::Current();
+  const bool ends_by_itself = caller && caller->is_guest_thread();
+  if (ends_by_itself) content_packages_->FinishSaves();
+  content_packages_->NoteCutOff();
+
   const uint64_t deadline = thread::TickCountMillis() + kLongestTitleEndMillis;
   for (;;) {
     const std::vector<object_ref<XThread>> threads = CollectGuestThreads();
@@ -80,9 +85,6 @@ void KernelState::TerminateTitle() {
       }
     }
   }
-  XThread* const caller = XThread::Current();
-  const bool ends_by_itself = caller && caller->is_guest_thread();
-  if (ends_by_itself && !platform::IsEnding()) content_packages_->FlushOpenPackages(When::kNow);
   // Whoever has ended this thread meanwhile looks after those that it did not wait for.
   if (platform::IsEnding()) return;
   content_packages_->SettleOpenPackages();
@@ -100,8 +102,12 @@ void KernelState::TerminateTitle() {
 }
 
 void KernelState::LeaveProcessFromTitle(int exit_code) {
-  if (exit_code == EXIT_SUCCESS) content_packages_->FlushOpenPackages(When::kNow);
-  content_packages_->SettleOpenPackages();
+  // What does not count by now comes back with the next start.
+  if (exit_code == EXIT_SUCCESS) {
+    content_packages_->FinishSaves();
+  } else {
+    content_packages_->FlushOpenPackages(When::kAfterPause);
+  }
   LeaveProcess(exit_code);
 }
 

@@ -15,8 +15,10 @@
 #include "zub/system/kernel_state.h"
 #include "zub/system/sync_objects.h"
 
-ZUB_FLAG_BOOL(ignore_thread_priorities, true, "Kernel", "Ignores game-specified thread priorities");
-ZUB_FLAG_BOOL(ignore_thread_affinities, true, "Kernel", "Ignores game-specified thread affinities");
+ZUB_FLAG_BOOL(ignore_thread_priorities, true, "Kernel", "Ignores game-specified thread priorities")
+    .lifecycle(zub::cvar::Lifecycle::kRequiresRestart);
+ZUB_FLAG_BOOL(ignore_thread_affinities, true, "Kernel", "Ignores game-specified thread affinities")
+    .lifecycle(zub::cvar::Lifecycle::kRequiresRestart);
 
 namespace zub::system {
 namespace {

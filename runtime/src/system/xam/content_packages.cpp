@@ -4,7 +4,10 @@
 #include <chrono>
 
 #include "mounted_package.h"
+#include "platform/guest_code.h"
+#include "user_identity.h"
 #include "zub/core/background_thread.h"
+#include "zub/core/clock.h"
 #include "zub/core/host_files.h"
 #include "zub/core/log.h"
 #include "zub/core/text.h"
@@ -75,16 +78,8 @@ ContentPackageStore::~ContentPackageStore() = default;
 // Where things lie
 
 std::filesystem::path ContentPackageStore::ProfileFolderPath() const {
-  std::string name = kernel_state_->user_profile()->gamertag();
-  if (!IsPlainName(name)) {
-    std::ranges::replace_if(
-        name,
-        [](char letter) {
-          return !IsPlainName({&letter, 1});
-        },
-        '_');
-  }
-  return content_root_ / fmt::format("{:08X}", kernel_state_->GetTitleId()) / "profile" / name;
+  return ProfileFolder(content_root_ / fmt::format("{:08X}", kernel_state_->GetTitleId()),
+                       kernel_state_->user_profile()->xuid());
 }
 
 uint32_t ContentPackageStore::EffectiveTitle(uint32_t title_id) const {
@@ -244,15 +239,33 @@ X_RESULT ContentPackageStore::FlushPackage(std::string_view root_name) {
 }
 
 // The disk is waited for without the lock, so that the title may open and close others.
-void ContentPackageStore::FlushOpenPackages(SavedFolder::When when) {
+bool ContentPackageStore::FlushOpenPackages(SavedFolder::When when) {
   std::vector<std::shared_ptr<SavedFolder>> folders;
   {
     // One of the title's threads that hangs may hold it for ever.
     const std::unique_lock lock(mutex_, std::chrono::seconds(1));
-    if (!lock) return;
+    if (!lock) return false;
     for (const auto& package : open_packages_) folders.push_back(package->saves());
   }
-  for (const auto& saves : folders) saves->Commit(when);
+  bool are_saved = true;
+  for (const auto& saves : folders) are_saved &= saves->Commit(when, TitleMillis());
+  return are_saved;
+}
+
+void ContentPackageStore::FinishSaves() {
+  constexpr uint64_t kLongestSaveMillis = 3000;
+  const uint64_t deadline = thread::TickCountMillis() + kLongestSaveMillis;
+  while (!FlushOpenPackages(SavedFolder::When::kAfterPause) && !platform::IsEnding() &&
+         thread::TickCountMillis() < deadline) {
+    thread::SleepMicros(20'000);
+  }
+}
+
+void ContentPackageStore::NoteCutOff() { cut_off_millis_ = TitleMillis(); }
+
+// Stands still once the title is cut off.
+uint64_t ContentPackageStore::TitleMillis() const {
+  return std::min(thread::TickCountMillis(), cut_off_millis_.load());
 }
 
 X_RESULT ContentPackageStore::ClosePackage(std::string_view root_name) {
@@ -280,9 +293,10 @@ void ContentPackageStore::SettleOpenPackages() {
   const std::lock_guard lock(mutex_);
   while (!open_packages_.empty()) {
     const std::shared_ptr<SavedFolder> saves = open_packages_.back()->saves();
-    if (!saves->Commit(SavedFolder::When::kAfterPause)) saves->End();
+    if (!saves->Commit(SavedFolder::When::kAfterPause, TitleMillis())) saves->End();
     CloseLocked(open_packages_.end() - 1);
   }
+  cut_off_millis_ = kNotCutOff;
 }
 
 X_RESULT ContentPackageStore::DeletePackage(uint64_t xuid, const XCONTENT_RECORD& record) {

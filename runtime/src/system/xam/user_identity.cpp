@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
 #include <cstdio>
 #include <cstdlib>
 #include <memory>
@@ -9,6 +10,7 @@
 #include <random>
 #include <string>
 
+#include "package_place.h"
 #include "zub/core/host_files.h"
 #include "zub/core/log.h"
 #include "zub/core/text.h"
@@ -72,7 +74,31 @@ void TakeOverSaves(const fs::path& content_root, std::string_view gamertag, uint
   }
 }
 
+std::string FormerProfileName(std::string gamertag) {
+  if (IsPlainName(gamertag)) return gamertag;
+  const auto is_special = [](char letter) { return !IsPlainName({&letter, 1}); };
+  std::ranges::replace_if(gamertag, is_special, '_');
+  return gamertag;
+}
+
 }  // namespace
+
+fs::path ProfileFolder(const fs::path& title_folder, uint64_t xuid) {
+  return title_folder / "profile" / IdText(xuid);
+}
+
+void TakeOverProfiles(const fs::path& content_root, std::string_view gamertag, uint64_t xuid) {
+  const std::string former_name = FormerProfileName(std::string(gamertag));
+  std::error_code error, failure;
+  for (fs::directory_iterator title(content_root, error), end; !error && title != end;
+       title.increment(error)) {
+    const fs::path own = ProfileFolder(*title, xuid);
+    if (!fs::exists(own.parent_path(), failure) || fs::exists(own, failure)) continue;
+    fs::rename(own.parent_path() / former_name, own, failure);
+    // The next name may be another player's.
+    if (failure == std::errc::no_such_file_or_directory) fs::create_directory(own, failure);
+  }
+}
 
 uint64_t KeptXuid(const fs::path& content_root, std::string_view gamertag) {
   const fs::path file = content_root / "xuid";
@@ -85,6 +111,7 @@ uint64_t KeptXuid(const fs::path& content_root, std::string_view gamertag) {
     return DrawXuid();
   }
   TakeOverSaves(content_root, gamertag, *xuid);
+  TakeOverProfiles(content_root, gamertag, *xuid);
   return *xuid;
 }
 

@@ -15,4 +15,12 @@ namespace zub::system::xam {
 // an id are taken over, unless there are newer ones.
 uint64_t KeptXuid(const std::filesystem::path& content_root, std::string_view gamertag);
 
+// Where the settings lie that a title keeps for the player.
+std::filesystem::path ProfileFolder(const std::filesystem::path& title_folder, uint64_t xuid);
+
+// Earlier versions named that folder after the gamertag. What is found under the name at the
+// player's first start is taken over, and nothing later.
+void TakeOverProfiles(const std::filesystem::path& content_root, std::string_view gamertag,
+                      uint64_t xuid);
+
 }  // namespace zub::system::xam

@@ -12,9 +12,11 @@
 #include "zub/system/kernel_state.h"
 
 ZUB_FLAG_STRING(user_gamertag, zub::system::xam::UserProfile::kDefaultGamertag, "XLive",
-                "Gamertag for the local profile and XLive web registration");
+                "Gamertag for the local profile and XLive web registration")
+    .lifecycle(zub::cvar::Lifecycle::kRequiresRestart);
 ZUB_FLAG_STRING(user_xuid, "", "XLive",
-                "Local profile XUID. Empty takes the one that is kept with the saves");
+                "Local profile XUID. Empty takes the one that is kept with the saves")
+    .lifecycle(zub::cvar::Lifecycle::kRequiresRestart);
 
 namespace zub::system::xam {
 namespace {
@@ -41,7 +43,9 @@ std::optional<uint64_t> ConfiguredXuid() {
 
 uint64_t FindXuid(const std::filesystem::path& content_root, std::string_view gamertag) {
   const std::optional<uint64_t> configured = ConfiguredXuid();
-  return configured ? *configured : KeptXuid(content_root, gamertag);
+  if (!configured) return KeptXuid(content_root, gamertag);
+  TakeOverProfiles(content_root, gamertag, *configured);
+  return *configured;
 }
 
 // A setting's file holds its bytes and nothing else.

@@ -20,15 +20,17 @@ using zub::cvar::Lifecycle;
 
 ZUB_FLAG_BOOL(d3d12_debug, false, "UI/D3D12", "Enable Direct3D 12 and DXGI debug layer")
     .lifecycle(Lifecycle::kInitOnly);
-ZUB_FLAG_BOOL(d3d12_break_on_error, false, "UI/D3D12", "Break on Direct3D 12 validation errors");
-ZUB_FLAG_BOOL(d3d12_break_on_warning, false, "UI/D3D12",
-              "Break on Direct3D 12 validation warnings");
+ZUB_FLAG_BOOL(d3d12_break_on_error, false, "UI/D3D12", "Break on Direct3D 12 validation errors")
+    .lifecycle(Lifecycle::kRequiresRestart);
+ZUB_FLAG_BOOL(d3d12_break_on_warning, false, "UI/D3D12", "Break on Direct3D 12 validation warnings")
+    .lifecycle(Lifecycle::kRequiresRestart);
 ZUB_FLAG_INT32(d3d12_adapter, -1, "UI/D3D12",
                "Index of the DXGI adapter to use (-1 for any physical, -2 for WARP)")
     .lifecycle(Lifecycle::kInitOnly);
 ZUB_FLAG_INT32(d3d12_queue_priority, 1, "UI/D3D12",
                "Graphics command queue priority (0=normal, 1=high, 2=realtime)")
-    .range(0, 2);
+    .range(0, 2)
+    .lifecycle(Lifecycle::kRequiresRestart);
 
 namespace zub::ui::d3d12 {
 namespace {

@@ -7,7 +7,8 @@
 #include "zub/ui/d3d12/d3d12_util.h"
 
 ZUB_FLAG_BOOL(d3d12_allow_variable_refresh_rate_and_tearing, true, "UI/D3D12",
-              "Allow variable refresh rate and tearing");
+              "Allow variable refresh rate and tearing")
+    .lifecycle(zub::cvar::Lifecycle::kRequiresRestart);
 
 namespace zub::ui::d3d12 {
 

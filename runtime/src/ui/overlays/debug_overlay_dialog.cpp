@@ -42,9 +42,11 @@ std::optional<FrameStats> FrameRateMeter::Measure(uint64_t frame_count, Clock::t
 
 void DebugOverlayDialog::OnDraw(ImGuiIO& io) {
   ImGui::SetNextWindowPos({10, 10}, ImGuiCond_FirstUseEver);
-  ImGui::SetNextWindowSize({220, 60}, ImGuiCond_FirstUseEver);
+  ImGui::SetNextWindowSizeConstraints({220, 60}, {FLT_MAX, FLT_MAX});
   ImGui::SetNextWindowBgAlpha(0.5f);
-  if (ImGui::Begin("Debug##overlay", nullptr, ImGuiWindowFlags_NoCollapse) && stats_source_) {
+  constexpr ImGuiWindowFlags kFlags =
+      ImGuiWindowFlags_NoCollapse | ImGuiWindowFlags_AlwaysAutoResize;
+  if (ImGui::Begin("Debug##overlay", nullptr, kFlags) && stats_source_) {
     if (const std::optional<FrameStats> stats = stats_source_()) {
       ImGui::Text("Guest: %.1f FPS (%.2f ms)", stats->frames_per_second, stats->frame_milliseconds);
     }

@@ -4,6 +4,7 @@
 #include <imgui_internal.h>
 
 #include <algorithm>
+#include <ranges>
 #include <string>
 #include <utility>
 
@@ -188,12 +189,15 @@ void ImGuiDrawer::SubmitBatch(const ImDrawList& list, std::span<const ImDrawCmd>
   const std::span vertices(reinterpret_cast<const ImmediateDrawerVertex*>(list.VtxBuffer.Data),
                            static_cast<size_t>(list.VtxBuffer.Size));
   const size_t first_vertex = commands.front().VtxOffset;
-  const uint32_t first_index = commands.front().IdxOffset;
+  // Indices are not in the order of their commands: the veil behind a modal dialog, which is drawn
+  // first, has the last ones.
+  const uint32_t first_index = std::ranges::min(commands, {}, &ImDrawCmd::IdxOffset).IdxOffset;
+  const uint32_t end_index = std::ranges::max(std::views::transform(
+      commands, [](const ImDrawCmd& each) { return each.IdxOffset + each.ElemCount; }));
   immediate_drawer_->BeginDrawBatch({
       .vertices =
           vertices.subspan(first_vertex, std::min(vertices.size() - first_vertex, kMostVertices)),
-      .indices = {list.IdxBuffer.Data + first_index,
-                  list.IdxBuffer.Data + commands.back().IdxOffset + commands.back().ElemCount},
+      .indices = {list.IdxBuffer.Data + first_index, list.IdxBuffer.Data + end_index},
   });
   for (const ImDrawCmd& command : commands) {
     immediate_drawer_->SubmitDraw({

@@ -11,9 +11,11 @@
 ZUB_FLAG_STRING(render_target_path_d3d12, "", "GPU/D3D12",
                 "D3D12 render target implementation path")
     .lifecycle(zub::cvar::Lifecycle::kInitOnly);
-ZUB_FLAG_BOOL(native_stencil_value_output, true, "GPU", "Enable native stencil value output");
+ZUB_FLAG_BOOL(native_stencil_value_output, true, "GPU", "Enable native stencil value output")
+    .lifecycle(zub::cvar::Lifecycle::kRequiresRestart);
 ZUB_FLAG_BOOL(native_stencil_value_output_d3d12_intel, false, "GPU/D3D12",
-              "Native stencil value output for Intel D3D12");
+              "Native stencil value output for Intel D3D12")
+    .lifecycle(zub::cvar::Lifecycle::kRequiresRestart);
 
 namespace zub::graphics::d3d12 {
 namespace {

@@ -9,7 +9,8 @@
 #include "zub/core/flags.h"
 
 ZUB_FLAG_BOOL(draw_resolution_scaled_texture_offsets, true, "GPU/Shader",
-              "Scale texture offsets with draw resolution");
+              "Scale texture offsets with draw resolution")
+    .lifecycle(zub::cvar::Lifecycle::kRequiresRestart);
 
 namespace zub::graphics {
 namespace {

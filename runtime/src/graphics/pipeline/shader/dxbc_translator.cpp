@@ -8,8 +8,10 @@
 #include "dxbc_rov.h"
 #include "zub/core/flags.h"
 
-ZUB_FLAG_BOOL(dxbc_switch, true, "GPU/Shader", "Use switch statements in DXBC");
-ZUB_FLAG_BOOL(dxbc_source_map, false, "GPU/Shader", "Generate source maps for DXBC");
+ZUB_FLAG_BOOL(dxbc_switch, true, "GPU/Shader", "Use switch statements in DXBC")
+    .lifecycle(zub::cvar::Lifecycle::kRequiresRestart);
+ZUB_FLAG_BOOL(dxbc_source_map, false, "GPU/Shader", "Generate source maps for DXBC")
+    .lifecycle(zub::cvar::Lifecycle::kRequiresRestart);
 
 namespace zub::graphics {
 namespace {

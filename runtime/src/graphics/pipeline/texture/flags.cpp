@@ -4,14 +4,11 @@ using zub::cvar::Lifecycle;
 
 ZUB_FLAG_INT32(texture_cache_memory_limit_render_to_texture, 24, "GPU",
                "Texture cache memory limit for render-to-texture (MB)")
-    .range(1, 256)
-    .lifecycle(Lifecycle::kRequiresRestart);
+    .range(1, 256);
 ZUB_FLAG_INT32(texture_cache_memory_limit_soft, 384, "GPU", "Soft texture cache memory limit (MB)")
-    .range(64, 4096)
-    .lifecycle(Lifecycle::kRequiresRestart);
+    .range(64, 4096);
 ZUB_FLAG_INT32(texture_cache_memory_limit_hard, 768, "GPU", "Hard texture cache memory limit (MB)")
-    .range(128, 8192)
-    .lifecycle(Lifecycle::kRequiresRestart);
+    .range(128, 8192);
 ZUB_FLAG_INT32(texture_cache_memory_limit_soft_lifetime, 30, "GPU",
                "Soft texture cache memory limit lifetime (seconds)")
     .range(1, 3600);

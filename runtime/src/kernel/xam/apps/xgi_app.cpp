@@ -11,7 +11,6 @@
 namespace zub::kernel::xam::apps {
 namespace {
 
-using system::KernelState;
 using system::XLiveWebClient;
 
 // Achievements, statistics, arbitration: what there is no service for.
@@ -57,7 +56,7 @@ struct SetContextMessage {
 X_HRESULT SetContext(const SetContextMessage& message) {
   ZUB_DEBUG(Krnl, "XGIUserSetContextEx({:08X}, {:08X}, {:08X})", message.user.index, message.id,
             message.value);
-  XLiveWebClient::Get().SetUserContext(KernelState::Shared(), message.id, message.value);
+  XLiveWebClient::Get().SetUserContext(message.id, message.value);
   return X_S_OK;
 }
 
@@ -84,8 +83,7 @@ X_HRESULT SetProperty(const SetPropertyMessage& message) {
   ZUB_DEBUG(Krnl, "XGIUserSetPropertyEx({:08X}, {:08X}, {}, {:08X})", message.user.index,
             message.id, message.size, message.value);
   const auto value = GuestArray<const uint8_t>(message.value, std::max(message.size.value(), 1u));
-  XLiveWebClient::Get().SetUserProperty(KernelState::Shared(), message.id, value.data(),
-                                        message.size);
+  XLiveWebClient::Get().SetUserProperty(message.id, value.data(), message.size);
   return X_S_OK;
 }
 

@@ -10,7 +10,6 @@
 namespace zub::kernel::xam::apps::xgi {
 namespace {
 
-using system::KernelState;
 using system::XLiveWebClient;
 using system::XLiveWebSession;
 
@@ -60,72 +59,60 @@ bool AsksForSize(const char* name, ResultBuffer& results, uint32_t count) {
   return true;
 }
 
-// The zeroed kernel memory of one search.
-struct Blocks {
-  // Null when memory is exhausted.
+constexpr size_t SizeInBlock(size_t size) { return (size + 7) & ~size_t{7}; }
+
+size_t SizeOfDetails(const XLiveWebSession& session) {
+  size_t size = session.properties.size() * sizeof(GuestProperty) +
+                session.contexts.size() * sizeof(GuestContext);
+  for (const auto& property : session.properties) size += SizeInBlock(property.data.size());
+  return size;
+}
+
+// All kernel memory of one search. A piece for each property would take a page each.
+class ResultBlock {
+ public:
+  explicit ResultBlock(size_t size)
+      : address_(size ? GuestMemory().AllocKernelMemory(static_cast<uint32_t>(size)) : 0),
+        next_(address_) {}
+
+  // 0 when memory is exhausted.
+  uint32_t address() const { return address_; }
+
   template <class T>
-  T* Allocate(size_t count, be_u32& out_address) {
-    out_address = GuestMemory().AllocKernelMemory(static_cast<uint32_t>(count * sizeof(T)));
-    if (!out_address) return nullptr;
-    addresses.push_back(out_address);
+  T* Take(size_t count, be_u32& out_address) {
+    out_address = count ? next_ : 0;
+    next_ += static_cast<uint32_t>(SizeInBlock(count * sizeof(T)));
     return GuestMemory().TranslateVirtual<T>(out_address);
   }
 
-  std::vector<uint32_t> addresses;
+ private:
+  const uint32_t address_;
+  uint32_t next_;
 };
 
-void StorePayload(std::span<const uint8_t> bytes, GuestProperty& record, Blocks& blocks) {
-  if (bytes.empty()) return;
-  auto* const copy = blocks.Allocate<uint8_t>(bytes.size(), record.payload.address);
-  if (!copy) {
-    ZUB_WARN(Krnl, "XSessionSearch could not allocate {} byte property payload", bytes.size());
-    return;
-  }
-  std::ranges::copy(bytes, copy);
-  record.payload.size = static_cast<uint32_t>(bytes.size());
-}
-
-void StoreSessionProperties(const XLiveWebSession& session, SearchResult& result, Blocks& blocks) {
-  const size_t count = session.properties.size();
-  if (!count) return;
-  GuestProperty* record = blocks.Allocate<GuestProperty>(count, result.properties);
-  if (!record) {
-    ZUB_WARN(Krnl, "XSessionSearch could not allocate {} web propert(y/ies)", count);
-    return;
-  }
+SearchResult ResultOf(const XLiveWebSession& session, ResultBlock& block) {
+  SearchResult result = {.session_info = session.session_info,
+                         .open_public_slots = session.open_public_slots_count,
+                         .open_private_slots = session.open_private_slots_count,
+                         .filled_public_slots = session.filled_public_slots_count,
+                         .filled_private_slots = session.filled_private_slots_count,
+                         .property_count = static_cast<uint32_t>(session.properties.size()),
+                         .context_count = static_cast<uint32_t>(session.contexts.size())};
+  auto* record = block.Take<GuestProperty>(session.properties.size(), result.properties);
   for (const system::XLiveWebSessionProperty& property : session.properties) {
     record->id = property.id;
     record->type = property.type;
     if (HasPayload(property.type)) {
-      StorePayload(property.data, *record, blocks);
+      record->payload.size = static_cast<uint32_t>(property.data.size());
+      std::ranges::copy(property.data,
+                        block.Take<uint8_t>(property.data.size(), record->payload.address));
     } else {
       record->value = property.value;
     }
     ++record;
   }
-  result.property_count = static_cast<uint32_t>(count);
-}
-
-void StoreSessionContexts(const XLiveWebSession& session, SearchResult& result, Blocks& blocks) {
-  const size_t count = session.contexts.size();
-  if (!count) return;
-  GuestContext* record = blocks.Allocate<GuestContext>(count, result.contexts);
-  if (!record) {
-    ZUB_WARN(Krnl, "XSessionSearch could not allocate {} web context(s)", count);
-    return;
-  }
-  for (const auto& [id, value] : session.contexts) *record++ = {id, value};
-  result.context_count = static_cast<uint32_t>(count);
-}
-
-SearchResult ResultOf(const XLiveWebSession& session, Blocks& blocks) {
-  SearchResult result = {.session_info = session.session_info,
-                         .open_public_slots = session.open_public_slots_count,
-                         .open_private_slots = session.open_private_slots_count,
-                         .filled_public_slots = session.filled_public_slots_count,
-                         .filled_private_slots = session.filled_private_slots_count};
-  StoreSessionProperties(session, result, blocks);
-  StoreSessionContexts(session, result, blocks);
+  auto* context = block.Take<GuestContext>(session.contexts.size(), result.contexts);
+  for (const auto& [id, value] : session.contexts) *context++ = {id, value};
   return result;
 }
 
@@ -189,9 +176,8 @@ X_HRESULT SessionSearches::SearchByIds(SearchByIdsMessage& message) {
 X_HRESULT SessionSearches::Find(const char* name, const Query& query, uint32_t user_count,
                                 ResultBuffer& results) {
   if (AsksForSize(name, results, query.result_count)) return kResultBufferTooSmall;
-  return StoreSearchResults(
-      results, XLiveWebClient::Get().SearchSessions(KernelState::Shared(), query.search_index,
-                                                    query.result_count, user_count, true));
+  return StoreSearchResults(results, XLiveWebClient::Get().SearchSessions(
+                                         query.search_index, query.result_count, user_count, true));
 }
 
 X_HRESULT SessionSearches::FetchSessionsByIds(const char* name, SearchByIdsMessage& message) {
@@ -200,7 +186,7 @@ X_HRESULT SessionSearches::FetchSessionsByIds(const char* name, SearchByIdsMessa
   if (!ids) return X_E_INVALID_ARGUMENT;
   std::vector<XLiveWebSession> sessions;
   for (const uint64_t id : *ids) {
-    if (auto session = XLiveWebClient::Get().GetSession(KernelState::Shared(), id)) {
+    if (auto session = XLiveWebClient::Get().GetSession(id)) {
       sessions.push_back(std::move(*session));
     }
   }
@@ -215,31 +201,37 @@ X_HRESULT SessionSearches::StoreSearchResults(const ResultBuffer& results,
   header = {};
   if (sessions.empty()) return X_S_OK;
 
-  Blocks blocks;
   const size_t capacity = (buffer.size() - sizeof(header)) / sizeof(SearchResult);
-  if (sessions.size() <= capacity) {
+  const bool is_inline = sessions.size() <= capacity;
+  size_t size = is_inline ? 0 : SizeInBlock(sessions.size() * sizeof(SearchResult));
+  for (const XLiveWebSession& session : sessions) size += SizeOfDetails(session);
+  ResultBlock block(size);
+  if (size && !block.address()) {
+    ZUB_WARN(Krnl, "XSessionSearch could not allocate {} web result(s)", sessions.size());
+    return X_S_OK;
+  }
+
+  if (is_inline) {
     header.records = results.address + sizeof(header);
     ZUB_INFO(Krnl, "XSessionSearch stored {} web result(s) inline", sessions.size());
-  } else if (blocks.Allocate<SearchResult>(sessions.size(), header.records)) {
+  } else {
+    block.Take<SearchResult>(sessions.size(), header.records);
     ZUB_INFO(Krnl,
              "XSessionSearch stored {} web result(s) in system heap; caller buffer={} bytes, "
              "inline_capacity={}",
              sessions.size(), buffer.size(), capacity);
-  } else {
-    ZUB_WARN(Krnl, "XSessionSearch could not allocate {} web result(s)", sessions.size());
-    return X_S_OK;
   }
   header.count = static_cast<uint32_t>(sessions.size());
   auto* const records = GuestMemory().TranslateVirtual<SearchResult>(header.records);
   for (size_t i = 0; i < sessions.size(); ++i) {
-    records[i] = ResultOf(sessions[i], blocks);
+    records[i] = ResultOf(sessions[i], block);
     LogResult(i, sessions[i]);
   }
 
   const GlobalLock lock = AcquireGlobalMutex();
-  blocks_.push_back(std::move(blocks.addresses));
+  blocks_.push_back(block.address());
   if (blocks_.size() > kSearchesKept) {
-    for (const uint32_t address : blocks_.front()) GuestMemory().FreeKernelMemory(address);
+    GuestMemory().FreeKernelMemory(blocks_.front());
     blocks_.pop_front();
   }
   return X_S_OK;

@@ -6,7 +6,6 @@
 #include <cstdint>
 #include <deque>
 #include <span>
-#include <vector>
 
 #include "zub/core/endian.h"
 #include "zub/core/status.h"
@@ -85,9 +84,9 @@ class SessionSearches {
   X_HRESULT StoreSearchResults(const ResultBuffer& results,
                                std::span<const system::XLiveWebSession> sessions);
 
-  // The kernel memory that results point to, search by search, guarded by GlobalMutex. The title
-  // never gives it back and copies the pointers, so it is freed only many searches later.
-  std::deque<std::vector<uint32_t>> blocks_;
+  // The kernel memory that results point to, a block for each search, guarded by GlobalMutex. The
+  // title never gives it back and copies the pointers, so it is freed only many searches later.
+  std::deque<uint32_t> blocks_;
 };
 
 }  // namespace zub::kernel::xam::apps::xgi

@@ -11,7 +11,6 @@
 namespace zub::kernel::xam::apps::xgi {
 namespace {
 
-using system::KernelState;
 using system::XSession;
 
 constexpr uint32_t kMostIds = 1024;
@@ -71,10 +70,10 @@ X_HRESULT CreateSession(const CreateMessage& message) {
   if (XFailed(status)) return X_E_FAIL;
 
   if (IsHostedHere(*session)) {
-    Web().CreateSession(KernelState::Shared(), *session);
+    Web().CreateSession(*session);
   } else if (known_id == session->GetSessionId()) {
     // It has kept the id that a search has found: the title joins another machine.
-    Web().JoinSession(KernelState::Shared(), known_id, {Profile().xuid()}, {false});
+    Web().JoinSession(known_id, {Profile().xuid()}, {false});
     ZUB_INFO(Krnl, "XGISessionCreateImpl marked local player joined web session {:016X}", known_id);
   }
   return X_S_OK;
@@ -86,9 +85,9 @@ X_HRESULT DeleteSession(const StateMessage& message) {
   const auto session = SessionAt(message.session);
   if (!session || XFailed(session->Delete())) return X_E_FAIL;
   if (IsHostedHere(*session)) {
-    Web().EndSession(KernelState::Shared(), session->GetSessionId());
+    Web().EndSession(session->GetSessionId());
   } else {
-    Web().LeaveSession(KernelState::Shared(), session->GetSessionId(), {Profile().xuid()});
+    Web().LeaveSession(session->GetSessionId(), {Profile().xuid()});
   }
   return X_S_OK;
 }
@@ -104,7 +103,7 @@ X_HRESULT JoinSession(const MembersMessage& message) {
   const X_STATUS status = message.xuids ? session->JoinRemote(message.count, is_private)
                                         : session->JoinLocal(message.count);
   if (XFailed(status)) return X_E_FAIL;
-  Web().JoinSession(KernelState::Shared(), session->GetSessionId(), *xuids, is_private);
+  Web().JoinSession(session->GetSessionId(), *xuids, is_private);
   return X_S_OK;
 }
 
@@ -116,7 +115,7 @@ X_HRESULT LeaveSession(const MembersMessage& message) {
   const auto xuids = ResolveMemberXuids(message);
   if (!xuids) return X_E_INVALID_ARGUMENT;
   if (XFailed(session->Leave(message.count))) return X_E_FAIL;
-  Web().LeaveSession(KernelState::Shared(), session->GetSessionId(), *xuids);
+  Web().LeaveSession(session->GetSessionId(), *xuids);
   return X_S_OK;
 }
 
@@ -132,7 +131,7 @@ X_HRESULT EndSession(const StateMessage& message) {
             message.nonce[0], message.nonce[1]);
   const auto session = SessionAt(message.session);
   if (!session || XFailed(session->End())) return X_E_FAIL;
-  if (IsHostedHere(*session)) Web().EndSession(KernelState::Shared(), session->GetSessionId());
+  if (IsHostedHere(*session)) Web().EndSession(session->GetSessionId());
   return X_S_OK;
 }
 
@@ -144,7 +143,7 @@ X_HRESULT ModifySession(const ModifyMessage& message) {
   const X_STATUS status =
       session->Modify(message.flags, message.max_public_slots, message.max_private_slots);
   if (XFailed(status)) return X_E_FAIL;
-  if (IsHostedHere(*session)) Web().ModifySession(KernelState::Shared(), *session);
+  if (IsHostedHere(*session)) Web().ModifySession(*session);
   return X_S_OK;
 }
 
