@@ -27,7 +27,8 @@
 namespace zub::graphics::d3d12 {
 namespace {
 
-constexpr uint32_t kQueryCount = 8192;
+// With 5,000 in its first submission, Mesa 26.1's software driver counts most of them twice.
+constexpr uint32_t kQueryCount = 4096;
 constexpr D3D12_QUERY_TYPE kType = D3D12_QUERY_TYPE_OCCLUSION;
 
 }  // namespace
