@@ -123,7 +123,7 @@ TEST_F(GraphicsSystemTest, AnInterruptMayWaitForALockOfTheGuests) {
       PPCContext& context = *system::GuestThreadState::Current()->context();
       guest::DisableGuestInterrupts(context);
       guest::RestoreGuestInterrupts(context, 0x8000);
-      kernel.memory.WatchPhysicalRange(kPage, 1, true, false);
+      kernel.memory.WatchPhysicalRange(kPage, 1);
       *reinterpret_cast<volatile uint8_t*>(page) = 1;
       EXPECT_EQ(ended, 0);
       kernel.Call("KeReleaseSpinLockFromRaisedIrql", lock);
