@@ -27,7 +27,7 @@ struct State {
   bool is_in_match;
   be_u32 catchers;
   be_u32 held_buttons;
-  be_u32 spent_buttons;  // held since a menu had the keys
+  be_u32 match_buttons;  // that went down in the match, and are still held
   be_f32 repeat_time;
   Ptr<Dvar> map_name;
   Ptr<Dvar> sensitivity;
@@ -75,7 +75,7 @@ UserCommand CL_ReadCommand() {
   const uint32_t catchers = state->catchers;
   FollowDialogs();
   if (catchers) {
-    state->spent_buttons = controls.buttons | kButtonTrigger;
+    state->match_buttons = 0;
     for (const auto& [buttons, key] : kMenuKeys) {
       Menu* const menu = Menu_GetFocused(UI_Context());
       if (pressed & buttons && menu && catchers == kMenuCatcher) {
@@ -85,7 +85,7 @@ UserCommand CL_ReadCommand() {
     return {};
   }
   if (pressed & kButtonStart) Game_Pause();
-  state->spent_buttons &= controls.buttons;
+  state->match_buttons = (state->match_buttons | pressed) & controls.buttons;
 
   be_f32* const mouse = LocalArray<be_f32>(2);
   CL_GetMouseMovement(kLocalClient, &mouse[0], &mouse[1]);
@@ -95,7 +95,7 @@ UserCommand CL_ReadCommand() {
           .right = controls.right,
           .turn = controls.turn * per_stick - mouse[0] * per_count,
           .tilt = controls.tilt * per_stick - mouse[1] * per_count,
-          .throws = (controls.buttons & ~state->spent_buttons & (kButtonTrigger | kButtonA)) != 0};
+          .throws = (state->match_buttons & (kButtonTrigger | kButtonA)) != 0};
 }
 
 // The console has no mouse.

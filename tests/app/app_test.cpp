@@ -384,20 +384,22 @@ TEST_F(App, SaysThatNothingCanBeSaved) {
   QuitAfterOneFrame();
   test::WriteText("file", "");
   EXPECT_EQ(Run({"--game_data_root=game", "--user_data_root=file/user"}), 0);
-  EXPECT_THAT(Log(), HasSubstr("Nothing can be saved: file/user cannot be written"));
+  EXPECT_THAT(Log(), HasSubstr("/file/user cannot be written"));
 }
 
 TEST_F(App, SaysWhyItDoesNotStart) {
   const std::filesystem::path image = std::filesystem::path("game") / "5-qx4mp_demo.xex";
   const auto size = std::filesystem::file_size(image);
+  const std::string here = std::filesystem::current_path() / "";
   struct {
     std::function<void()> prepare;
     const char* folder;
-    const char* message;
+    std::string message;
   } const cases[] = {
-      {[] {}, "nowhere", "--game_data_root does not exist: nowhere"},
-      {[] {}, "game/5-qx4mp_demo.xex", "--game_data_root does not exist: game/5-qx4mp_demo.xex"},
-      {[] {}, "user", "Entrypoint XEX not found: user/5-qx4mp_demo.xex"},
+      {[] {}, "nowhere", "--game_data_root does not exist: " + here + "nowhere"},
+      {[] {}, "game/5-qx4mp_demo.xex",
+       "--game_data_root does not exist: " + here + "game/5-qx4mp_demo.xex"},
+      {[] {}, "user", "Entrypoint XEX not found: " + here + "user/5-qx4mp_demo.xex"},
       {[&] { std::filesystem::resize_file(image, size / 2); }, "game", "Failed to load XEX ("},
       {[&] { test::WriteText(image, "no image"); }, "game", "Failed to load XEX ("},
   };
@@ -416,8 +418,23 @@ TEST_F(App, SaysWhyItDoesNotStart) {
   for (; !options.empty(); options.pop_back()) {
     std::filesystem::remove("log.txt");
     EXPECT_EQ(Run(options), 1);
-    EXPECT_THAT(Log(), HasSubstr("--update_data_root does not exist: gone"));
+    EXPECT_THAT(Log(), HasSubstr("--update_data_root does not exist: " + here + "gone"));
   }
+  // Which may be from another place.
+  EXPECT_THAT(test::ReadText("test.toml"), HasSubstr("update_data_root = \"" + here + "gone\""));
+}
+
+TEST_F(App, IsAsLargeAsItsSettingSaysWhoeverChangesIt) {
+  script = {[] { test::SetFlag("fullscreen", "true"); },
+            [&] {
+              EXPECT_TRUE(desktop_->window->fullscreen);
+              test::SetFlag("fullscreen", "false");
+            },
+            [&] {
+              EXPECT_FALSE(desktop_->window->fullscreen);
+              Close();
+            }};
+  EXPECT_EQ(Run({"--game_data_root=game"}), 0);
 }
 
 // The window lets go of the presenter before that goes.

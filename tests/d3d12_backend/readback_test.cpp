@@ -78,6 +78,14 @@ TEST_F(BackendTest, FastExportReadbackIsOneBehindWhenThatSavesWaiting) {
   EXPECT_THAT(Export(scene(), 30), ElementsAre(30, 31, 32));
 }
 
+TEST_F(BackendTest, TheTitlesOwnRendererFindsExportsInGuestMemory) {
+  BeginExporting(Start());
+  scene().processor().SuppressPresent();
+  for (const float first : {10, 20}) {
+    EXPECT_THAT(Export(scene(), first), ElementsAre(first, first + 1, first + 2));
+  }
+}
+
 // Each point of the domain marks its place in a grid of 5 x 5, with the index of a control point or
 // of the patch.
 TEST_F(BackendTest, PatchesAreDividedAsTheirModeSays) {
@@ -388,6 +396,14 @@ TEST_F(BackendTest, QueriesThatTheHostCannotFollowAreMadeUp) {
   counter.Begin();
   counter.Begin(kStream + 64);
   EXPECT_EQ(counter.Begin(), 0);
+  scene().Fill(0, 0, 1, 1);
+  EXPECT_EQ(counter.End(), 1000);
+}
+
+TEST_F(BackendTest, WhatTheTitlesOwnRendererDrawsCountsAsSeen) {
+  Counter counter(Start({{"qx4_skip_reference_raster", "true"}}));
+  scene().processor().SuppressPresent();
+  counter.Begin();
   scene().Fill(0, 0, 1, 1);
   EXPECT_EQ(counter.End(), 1000);
 }

@@ -50,6 +50,10 @@ TEST(Samplers, FollowTheFetchConstant) {
   EXPECT_EQ(MapSampler(fetch, 8, true).max_anisotropy, 8u);
   EXPECT_EQ(MapSampler(fetch, 8, true).min_filter, D3DTEXF_ANISOTROPIC);
   EXPECT_EQ(MapSampler(fetch, 1, true).min_filter, D3DTEXF_POINT);
+
+  // Floors are as sharp as the player wants.
+  fetch = {.mag_filter = kLinear, .min_filter = kLinear, .mip_filter = kLinear, .mip_max_level = 1};
+  EXPECT_EQ(MapSampler(fetch, 8, true).max_anisotropy, 4u);
 }
 
 TEST(ConstantBindings, EndWithTheLastConstantAndGoWithTheirDirtyBit) {

@@ -89,11 +89,12 @@ TEST_F(GeometryTest, ConvertsOnlyTheStreamsThatNeedIt) {
   EXPECT_THAT(layout->direct, ElementsAre(true, false, true, true));
 
   Write(kMemory, std::array<be_f32, 4>{1, 2, 3, 4});
-  EXPECT_THAT(Contents<float>(tracker.GetVertexBuffer({kMemory, 16}, 0, *layout, 0).buffer, 4),
+  EXPECT_THAT(Contents<float>(tracker.GetVertexBuffer({kMemory, 16}, 0, *layout, {0, 2}).buffer, 4),
               ElementsAre(1, 2, 3, 4));
   Write(kMemory + 16, std::array<be_u32, 6>{0x00060005, 0, 0x3F800000, 0x00080007, 0, 0x40000000});
-  EXPECT_THAT(Contents<float>(tracker.GetVertexBuffer({kMemory + 16, 24}, 1, *layout, 0).buffer, 6),
-              ElementsAre(1, 5, 6, 2, 7, 8));
+  EXPECT_THAT(
+      Contents<float>(tracker.GetVertexBuffer({kMemory + 16, 24}, 1, *layout, {0, 2}).buffer, 6),
+      ElementsAre(1, 5, 6, 2, 7, 8));
 
   Bytes out;
   EXPECT_EQ(tracker.ConvertUserVertices(kView + kMemory, 2, 4, *layout, out), 8u);
@@ -143,29 +144,52 @@ TEST_F(GeometryTest, DerivesALayoutFromAShadersFetches) {
   EXPECT_EQ(tracker.GetShaderVertexLayout(shader, 0, 16, {})->stream_count, 1u);
 }
 
-TEST_F(GeometryTest, RewrittenVerticesAreUploadedInTheNextFrame) {
+TEST_F(GeometryTest, DrawsSeeWhatWasWrittenBehindEarlierOnes) {
   tracker.SetProfiling(true);
   const VertexLayout& layout = *tracker.GetVertexLayout(Declare({{0, 0, k_32_FLOAT}}), {4});
-  const auto get = [&](uint32_t needed) {
-    return tracker.GetVertexBuffer({kMemory, 400}, 0, layout, needed);
+  const auto draw = [&](uint32_t first, uint32_t end) {
+    return tracker.GetVertexBuffer({kMemory, 4000}, 0, layout, {first, end}).buffer;
   };
-  EXPECT_EQ(get(10).vertex_count, 10u);
-  EXPECT_EQ(get(11).vertex_count, 100u) << "all that the stream holds";
-  EXPECT_EQ(get(10).vertex_count, 100u);
+  const auto write = [&](uint32_t vertex, std::array<be_f32, 2> values) {
+    Write(kMemory + 4 * vertex, values);
+  };
+  write(100, {1, 2});
+  draw(100, 102);
+  write(102, {3, 4});
+  EXPECT_THAT(Contents<float>(draw(102, 104), 104), testing::Contains(4));
+  // In the middle of a frame, what was drawn stays.
+  write(100, {5, 6});
+  const std::vector<float> contents = Contents<float>(draw(100, 104), 104);
+  EXPECT_THAT(std::vector(contents.begin() + 100, contents.end()), ElementsAre(1, 2, 3, 4));
   tracker.AdvanceFrame();
-  get(0);
-  get(0);
-  ResourceProfile::VertexBuffers profile = tracker.TakeProfile().vertex_buffers;
-  EXPECT_EQ(profile.hashes, 3u);
-  EXPECT_EQ(profile.fills, 2u);
-  EXPECT_EQ(profile.dynamic_fills, 0u);
+  EXPECT_EQ(Contents<float>(draw(100, 104), 104)[101], 6);
 
-  for (const float value : {5.0f, 6.0f}) {
-    Write(kMemory + 396, std::array<be_f32, 1>{value});
+  // From the start of the block, when the buffer began, grew and began again.
+  EXPECT_EQ(tracker.TakeProfile().vertex_buffers.filled_bytes, 4u * (102 + 104 + 104));
+  tracker.AdvanceFrame();
+  draw(100, 104);
+  EXPECT_EQ(tracker.TakeProfile().vertex_buffers.fills, 0u);
+}
+
+// A game binds its ring at another place for each model.
+TEST_F(GeometryTest, WhatIsStreamedIsNotKept) {
+  constexpr uint32_t kRingSize = 1 << 20;
+  const VertexLayout& layout = *tracker.GetVertexLayout(Declare({{0, 0, k_32_FLOAT}}), {4});
+  uint32_t place = 0;
+  for (uint32_t frame = 0; frame < 100; ++frame) {
+    for (uint32_t model = 0; model < 10; ++model) {
+      const uint32_t count = 100 + (frame + model) % 7;
+      if (place + 4 * count > kRingSize / 8) place = 0;
+      Write(kMemory + place, std::vector<be_f32>(count, frame + 1.0f));
+      const VertexStreamDesc stream = {kMemory + place, kRingSize - place};
+      const auto buffer = tracker.GetVertexBuffer(stream, 0, layout, {0, count}).buffer;
+      ASSERT_THAT(Contents<float>(buffer, count), testing::Each(frame + 1));
+      place += 4 * count;
+    }
     tracker.AdvanceFrame();
-    EXPECT_EQ(Contents<float>(get(1).buffer, 100).back(), value);
   }
-  EXPECT_EQ(tracker.TakeProfile().vertex_buffers.dynamic_fills, 2u);
+  EXPECT_LE(Statistic("cache frame", "vb="), 200u);
+  EXPECT_EQ(Statistic("MEM private", "largest vb "), 0u);
 }
 
 TEST_F(GeometryTest, VerticesMayReachBeyondTheirStride) {
@@ -173,28 +197,32 @@ TEST_F(GeometryTest, VerticesMayReachBeyondTheirStride) {
   for (const float value : {5.0f, 6.0f}) {
     Write(kMemory + 8, std::array<be_f32, 1>{value});
     tracker.AdvanceFrame();
-    const auto buffer = tracker.GetVertexBuffer({kMemory, 8}, 0, layout, 0).buffer;
+    const auto buffer = tracker.GetVertexBuffer({kMemory, 8}, 0, layout, {0, 2}).buffer;
     EXPECT_EQ(Contents<float>(buffer, 4).back(), value);
   }
 }
 
-TEST_F(GeometryTest, IndicesAreSwappedAndTheirLargestIsKnown) {
+TEST_F(GeometryTest, IndicesAreSwappedAndNameTheirVertices) {
   const IndexBufferDesc narrow{kMemory, 9, 2};
   const IndexBufferDesc wide{kMemory, 9, 4};
+  const auto vertices = [&](const IndexBufferDesc& desc, uint32_t first, uint32_t end) {
+    const ItemRange named = tracker.GetIndexBuffer(desc, {first, end}).vertices;
+    return std::pair(named.first, named.end);
+  };
   Write(kMemory, std::array<be_u16, 5>{1, 2, 9, 4, 0xFFFF});
-  EXPECT_EQ(tracker.MaxIndex(narrow, 0, 4), 0u);
-  EXPECT_THAT(Contents<uint16_t>(tracker.GetIndexBuffer(narrow), 4), ElementsAre(1, 2, 9, 4));
-  EXPECT_THAT(Contents<uint32_t>(tracker.GetIndexBuffer(wide), 2), ElementsAre(0x10002, 0x90004));
-  EXPECT_EQ(tracker.MaxIndex(narrow, 0, 2), 2u);
-  EXPECT_EQ(tracker.MaxIndex(narrow, 0, 3), 9u);
-  EXPECT_EQ(tracker.MaxIndex(narrow, 3, UINT32_MAX), 4u);
-  EXPECT_EQ(tracker.MaxIndex(narrow, 4, 1), 0u);
-  EXPECT_EQ(tracker.MaxIndex(wide, 0, 2), 0x90004u);
+  EXPECT_THAT(Contents<uint16_t>(tracker.GetIndexBuffer(narrow, {0, 4}).indices, 4),
+              ElementsAre(1, 2, 9, 4));
+  EXPECT_THAT(Contents<uint32_t>(tracker.GetIndexBuffer(wide, {0, 2}).indices, 2),
+              ElementsAre(0x10002, 0x90004));
+  EXPECT_EQ(vertices(narrow, 0, 2), std::pair(1u, 3u));
+  EXPECT_EQ(vertices(narrow, 1, 3), std::pair(2u, 10u));
+  EXPECT_EQ(vertices(narrow, 3, UINT32_MAX), std::pair(4u, 5u));
+  EXPECT_EQ(vertices(wide, 0, 2), std::pair(0x10002u, 0x90005u));
+  EXPECT_FALSE(tracker.GetIndexBuffer(narrow, {4, 5}).indices);
 
   Write(kMemory, std::array<be_u16, 1>{7});
   tracker.AdvanceFrame();
-  EXPECT_EQ(Contents<uint16_t>(tracker.GetIndexBuffer(narrow), 1).front(), 7);
-  EXPECT_EQ(tracker.MaxIndex(narrow, 0, 2), 7u);
+  EXPECT_EQ(vertices(narrow, 0, 2), std::pair(2u, 8u));
 
   Bytes out;
   EXPECT_TRUE(tracker.CopyUserIndices(kView + kMemory, 2, 2, out));
@@ -209,17 +237,16 @@ TEST_F(GeometryTest, WildAddressesAndSizesAreRefusedWithAMessage) {
       *tracker.GetVertexLayout(Declare(std::vector<Element>(16, {0, 0, k_2_10_10_10})), {4});
   Bytes out;
   EXPECT_FALSE(tracker.GetVertexLayout(kUnallocated, {4}));
-  EXPECT_FALSE(tracker.GetVertexBuffer({0x1FFFFFF0, 32}, 0, layout, 0).buffer);
-  EXPECT_FALSE(tracker.GetVertexBuffer({0x1FFFF000, 32}, 0, far, 0).buffer);
-  EXPECT_FALSE(tracker.GetVertexBuffer({kMemory, 0x3FFFFFC}, 0, growing, 0).buffer);
-  EXPECT_FALSE(tracker.GetIndexBuffer({kMemory + 4, UINT32_MAX}));
+  EXPECT_FALSE(tracker.GetVertexBuffer({0x1FFFFFF0, 32}, 0, layout, {0, 8}).buffer);
+  EXPECT_FALSE(tracker.GetVertexBuffer({0x1FFFF000, 32}, 0, far, {0, 1}).buffer);
+  EXPECT_FALSE(tracker.GetVertexBuffer({kMemory, 0x3FFFFFC}, 0, growing, {0, UINT32_MAX}).buffer);
+  EXPECT_FALSE(tracker.GetIndexBuffer({kMemory + 4, UINT32_MAX}, {0, 1}).indices);
   EXPECT_FALSE(tracker.ConvertUserVertices(kView + kMemory, UINT32_MAX, UINT32_MAX, layout, out));
   EXPECT_FALSE(tracker.CopyUserIndices(kUnallocated + 4, 3, 2, out));
-  EXPECT_FALSE(tracker.GetRenderTargetSurface(kUnallocated + 8, 0));
-  EXPECT_EQ(log.Count("outside guest memory"), 8u);
+  EXPECT_EQ(log.Count("outside guest memory"), 6u);
   EXPECT_FALSE(tracker.GetShaderVertexLayout(kUnallocated, 0, 0, {4}));
   for (const uint32_t count : {2, 4}) {
-    EXPECT_EQ(tracker.GetVertexBuffer({0x1FFFFFF0, 32}, 0, layout, count).vertex_count, count);
+    EXPECT_TRUE(tracker.GetVertexBuffer({0x1FFFFFF0, 32}, 0, layout, {0, count}).buffer);
   }
 }
 

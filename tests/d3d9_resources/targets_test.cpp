@@ -10,12 +10,10 @@ namespace {
 
 class TargetsTest : public TrackerTest {
  protected:
-  uint32_t MakeSurface(uint32_t width, uint32_t height, uint32_t tile, uint32_t format = 0) {
-    const uint32_t address = memory.AllocKernelMemory(sizeof(GuestSurface));
-    auto* const surface = memory.TranslateVirtual<GuestSurface>(address);
-    surface->info = reg::ColorInfo{.base_tile = tile, .format = xenos::ColorTargetFormat{format}};
-    surface->size = GuestSurface::Size{0, height - 1, width - 1};
-    return address;
+  static SurfaceDesc MakeSurface(uint32_t width, uint32_t height, uint32_t tile,
+                                 uint32_t format = 0) {
+    const reg::ColorInfo info = {.base_tile = tile, .format = xenos::ColorTargetFormat{format}};
+    return {1, {.info = info, .size = GuestSurface::Size{0, height - 1, width - 1}}};
   }
 
   // A target of 40 x 36 in one colour, with a square of 2 x 2 in another at (33, 3).
@@ -42,7 +40,7 @@ TEST_F(TargetsTest, TheBackBufferServesOneSurfaceOfItsSize) {
   device->GetBackBuffer(0, 0, D3DBACKBUFFER_TYPE_MONO, back_buffer.ReleaseAndGetAddressOf());
   tracker.SetBackBuffer(back_buffer.Get(), kBackBufferSide, kBackBufferSide);
   const auto is_lent = [&](uint32_t tile, uint32_t index, uint32_t format = 0) {
-    const uint32_t surface = MakeSurface(kBackBufferSide, kBackBufferSide, tile, format);
+    const SurfaceDesc surface = MakeSurface(kBackBufferSide, kBackBufferSide, tile, format);
     return tracker.GetRenderTargetSurface(surface, index) == back_buffer.Get();
   };
   EXPECT_FALSE(is_lent(1, 1));
@@ -55,7 +53,7 @@ TEST_F(TargetsTest, TheBackBufferServesOneSurfaceOfItsSize) {
 }
 
 TEST_F(TargetsTest, DepthGrowsToTheColorTargetAndNeverShrinks) {
-  const uint32_t surface = MakeSurface(40, 10, 0);
+  const SurfaceDesc surface = MakeSurface(40, 10, 0);
   const auto height = [&](uint32_t color_width, uint32_t color_height) {
     D3DSURFACE_DESC desc;
     tracker.GetDepthSurface(surface, color_width, color_height)->GetDesc(&desc);
@@ -73,7 +71,7 @@ TEST_F(TargetsTest, DepthGrowsToTheColorTargetAndNeverShrinks) {
 // Colour and depth go to one address, and neither may be given the other's texture.
 TEST_F(TargetsTest, ResolvesCopyTheirRectangles) {
   const Texture texture{.width = 4, .height = 2};
-  const uint32_t depth = MakeSurface(40, 36, 100);
+  const SurfaceDesc depth = MakeSurface(40, 36, 100);
   const struct {
     ResolveArea area;
     std::vector<float> square;  // 1 where it shows
@@ -109,7 +107,7 @@ TEST_F(TargetsTest, ResolvesCopyTheirRectangles) {
 TEST_F(TargetsTest, ADepthResolveLeavesFurtherTargetsAlone) {
   const Texture color{.width = 40, .height = 36};
   const Texture depth{.width = 48, .height = 36, .base = kMemory + 0x10000};
-  const uint32_t depth_surface = MakeSurface(48, 36, 100);
+  const SurfaceDesc depth_surface = MakeSurface(48, 36, 100);
   IDirect3DSurface9* const second = tracker.GetRenderTargetSurface(MakeSurface(40, 36, 50), 1);
   device->SetRenderTarget(0, tracker.GetRenderTargetSurface(MakeSurface(48, 36, 0), 0));
   device->SetDepthStencilSurface(tracker.GetDepthSurface(depth_surface, 48, 36));

@@ -169,11 +169,34 @@ TEST_F(TextureCacheTest, ASurfaceKeepsItsLargestTexture) {
   EXPECT_EQ(prefer(7, small), tracker.FindResolvedTexture(small.base));
 }
 
+TEST_F(TextureCacheTest, ASurfaceKeepsItsImageWhenThatLosesItsPlace) {
+  const Texture small{.base = kMemory + 0x100000};
+  const auto shown = [&](const Texture& guest) {
+    return Sample(tracker.PreferLargestTexture(7, 0, DescOf(guest), Bind(guest)), texture, {})[0];
+  };
+  Paint(texture.base, kRedTexel);
+  EXPECT_EQ(shown(texture), kRed);
+  Paint(texture.base, kGreenTexel);
+  tracker.AdvanceFrame();
+  EXPECT_EQ(FirstTexel(texture), kGreen);
+  EXPECT_EQ(shown(small), kRed);
+  EXPECT_EQ(shown(texture), kGreen);
+  EXPECT_EQ(shown(small), kGreen);
+}
+
+TEST_F(TextureCacheTest, SurfacesMayWantMoreOrFewerMipsOfATexture) {
+  texture.levels = 2;
+  Texture with_more = texture;
+  with_more.levels = 4;
+  for (int i = 0; i < 3; ++i) EXPECT_EQ(Bind(texture), Bind(with_more));
+  EXPECT_EQ(Uploads(), 1u);
+}
+
 TEST_F(TextureCacheTest, WhatWasNotUsedFor600FramesGoes) {
   const IndexBufferDesc indices{kMemory, 12};
   AdvanceFrames(299);
   Bind(texture, 0);
-  tracker.GetIndexBuffer(indices);
+  tracker.GetIndexBuffer(indices, {0, 6});
   AdvanceFrames(1);
   Bind(texture, 1);
   AdvanceFrames(599);

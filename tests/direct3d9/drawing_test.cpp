@@ -278,6 +278,25 @@ TEST_F(Buffers, RewritingChangesNoDrawThatWasIssued) {
   EXPECT_EQ(FirstRow(), "#rgrgrgr");
 }
 
+// After a long rest, a dynamic buffer is read from a copy too.
+TEST_F(Buffers, DynamicOnesTakeMoreWhileTheyAreDrawn) {
+  const auto buffer = BindVertices(4 * kSize, D3DUSAGE_DYNAMIC | D3DUSAGE_WRITEONLY);
+  std::string row(kSize, '.');
+  for (UINT x = 0; x < kSize; ++x) {
+    Write(buffer, 4 * x * sizeof(Vertex), Column(x), D3DLOCK_NOOVERWRITE);
+    row[x] = '#';
+    for (int frame = 0; frame < (x == 2 ? 70 : 1); ++frame) {
+      Clear();
+      for (UINT column = 0; column <= x; ++column) {
+        EXPECT_OK(device->DrawPrimitive(D3DPT_TRIANGLESTRIP, 4 * column, 2));
+      }
+      EXPECT_EQ(FirstRow(), row);
+    }
+  }
+  void* data;
+  EXPECT_NE(BindVertices(4, 0)->Lock(0, 4, &data, D3DLOCK_NOOVERWRITE), D3D_OK);
+}
+
 // From its third frame on, a buffer is read from a copy.
 TEST_F(Buffers, ThatStayForFramesCanStillBeRewritten) {
   const auto buffer = BindVertices(8, D3DUSAGE_WRITEONLY);

@@ -30,7 +30,7 @@ TEST(InputSystem, MergesTheStatesOfItsDrivers) {
   system.AddDriver(std::make_unique<FixedDriver>(0, X_INPUT_STATE{256, {4, 3, 7, -32768, -100}}));
   X_INPUT_STATE state;
   ASSERT_EQ(system.GetState(0, &state), 0u);
-  EXPECT_THAT(state, testing::FieldsAre(256u, testing::FieldsAre(5, 9, 7, -32768, 100, 0, 0)));
+  EXPECT_THAT(state, testing::FieldsAre(257u, testing::FieldsAre(5, 9, 7, -32768, 100, 0, 0)));
   EXPECT_EQ(system.GetState(0, nullptr), 0u);
 }
 

@@ -8,6 +8,7 @@
 #include "platform/xinput.h"
 #include "set_flag.h"
 #include "virtual_pad.h"
+#include "zub/input/mnk/flags.h"
 #include "zub/input/mnk/title_bridge.h"
 
 namespace zub::input::mnk {
@@ -53,7 +54,10 @@ class KeyboardAndMouse : public testing::Test, protected test::ConsoleWithInput 
   }
 
   X_INPUT_GAMEPAD PollAlone() {
+    const uint32_t last_packet = state_->packet_number;
     EXPECT_EQ(kernel.CallHere("XamInputGetState", 0, 0, state_), 0u);
+    // Also while another window has the keyboard, or a title would go on with what was held.
+    EXPECT_TRUE(state_->packet_number != last_packet || !FLAGS(mnk_mode));
     return state_->gamepad;
   }
   X_INPUT_GAMEPAD Poll() {
@@ -220,16 +224,42 @@ TEST_F(KeyboardAndMouse, WhatIsMeantForTheHostsDialogsDoesNotReachTheTitle) {
   EXPECT_FALSE(IsCapturedAfterPoll());
 }
 
-TEST_F(KeyboardAndMouse, TheHiddenCursorIsKeptFromTheEdges) {
+TEST_F(KeyboardAndMouse, TheHiddenCursorComesBackInTheMiddle) {
   Click(kRight);
   Poll();
   host_window().cursor_moved_to.reset();
-  MoveTo(600, 300);
+  MoveTo(0, 0);
   Poll();
   EXPECT_FALSE(host_window().cursor_moved_to);
-  MoveTo(300, 300);
-  Poll();
+  Down(VK_ESCAPE);
+  EXPECT_FALSE(IsCaptured());
   EXPECT_THAT(host_window().cursor_moved_to.value(), FieldsAre(640, 360));
+}
+
+// A click on "Resume" would be a shot.
+TEST_F(KeyboardAndMouse, WhatWasPressedInAMenuStaysItsOwnUntilItIsReleased) {
+  SetKeyCatchers(0, 0x10);
+  MoveTo(640, 360);
+  for (const uint8_t button : {kLeft, kRight}) Mouse(Kind::kMouseDown, button);
+  EXPECT_EQ(Poll().buttons, XINPUT_GAMEPAD_A);
+  SetKeyCatchers(0, 0);
+  const auto in_match = [&] {
+    const X_INPUT_GAMEPAD pad = Poll();
+    return std::tuple<int, int, int>(pad.buttons, pad.left_trigger, pad.right_trigger);
+  };
+  EXPECT_EQ(in_match(), std::tuple(0, 0, 0));
+  for (const uint8_t button : {kLeft, kRight}) Mouse(Kind::kMouseUp, button);
+  EXPECT_EQ(in_match(), std::tuple(0, 0, 0));
+  for (const uint8_t button : {kLeft, kRight}) Mouse(Kind::kMouseDown, button);
+  EXPECT_EQ(in_match(), std::tuple(0, 255, 255));
+}
+
+TEST_F(KeyboardAndMouse, AKeyThatWentDownElsewhereIsNotPressedByItsRepeats) {
+  Down(VK_SPACE, u' ', true);
+  EXPECT_EQ(Poll().buttons, 0);
+  Up(VK_SPACE);
+  Down(VK_SPACE, u' ');
+  EXPECT_EQ(Poll().buttons, XINPUT_GAMEPAD_A);
 }
 
 TEST_F(KeyboardAndMouse, TheKeyboardIsOneWithoutThePadAndOnlyForItsUser) {
@@ -328,16 +358,12 @@ TEST_F(KeyboardAndMouse, TheTitleLearnsWhereTheMousePoints) {
 
   host_window().size = {1440, 1080};
   host_window().Send(Kind::kResized);
+  MoveTo(720, 135);
+  EXPECT_EQ(published(), std::pair(320.0f, 60.0f));
+  window->NotePicture(RECT{0, 135, 1440, 945});
+  EXPECT_EQ(published(), std::pair(320.0f, 0.0f));
   MoveTo(720, 134);
   EXPECT_FALSE(published());
-  MoveTo(720, 135);
-  EXPECT_EQ(published(), std::pair(320.0f, 0.0f));
-
-  // In a narrower picture, which has the window to itself.
-  Set({{"video_mode_width", "1024"}, {"video_mode_height", "768"}});
-  EXPECT_EQ(published(), std::pair(320.0f, 60.0f));
-  cvar::ResetFlag("video_mode_width");
-  cvar::ResetFlag("video_mode_height");
 
   Set({{"mnk_menu_virtual_cursor", "true"}, {"mnk_menu_virtual_cursor_sensitivity", "2"}});
   RawMove(180, -50);

@@ -118,9 +118,7 @@ class Settings : public test::OverlayFixture {
  protected:
   void RunWithSettings(const std::function<void()>& body) {
     RunWithDrawer([&] {
-      SettingsDialog dialog(drawer.get(), "game.toml", [&](auto name, auto value) {
-        last_change = fmt::format("{}={}", name, value);
-      });
+      SettingsDialog dialog(drawer.get(), "game.toml");
       body();
     });
   }
@@ -138,8 +136,6 @@ class Settings : public test::OverlayFixture {
     Search(flag);
     PointAt("##cvars", {flag, label});
   }
-
-  std::string last_change;
 };
 
 TEST_F(Settings, ShowsACategoryOrWhatIsSearched) {
@@ -159,17 +155,17 @@ TEST_F(Settings, EditsEveryTypeAndSaves) {
   RunWithSettings([&] {
     PointAtEditor("trial_switch");
     Click();
-    EXPECT_EQ(last_change, "trial_switch=true");
+    EXPECT_TRUE(FLAGS(trial_switch));
     PointAtEditor("trial_number");
     Overwrite("100");
-    EXPECT_EQ(last_change, "trial_number=64");
+    EXPECT_EQ(FLAGS(trial_number), 64);
     Search("trial_large");
     PointAt("##cvars", {"trial_large", "##v", "+"});
     Click();
-    EXPECT_EQ(last_change, "trial_large=4000000001");
+    EXPECT_EQ(FLAGS(trial_large), 4000000001);
     PointAtEditor("trial_fraction");
     Overwrite("1.5");
-    EXPECT_EQ(last_change, "trial_fraction=1.500000");
+    EXPECT_EQ(FLAGS(trial_fraction), 1.5);
 
     PointAtEditor("trial_text");
     Click();
@@ -182,7 +178,7 @@ TEST_F(Settings, EditsEveryTypeAndSaves) {
     PointAt(
         {pointer.x + 20, static_cast<LONG>(GImGui->OpenPopupStack[0].Window->Rect().Max.y) - 14});
     Click();
-    EXPECT_EQ(last_change, "trial_choice=two");
+    EXPECT_EQ(FLAGS(trial_choice), "two");
     PointAtEditor("trial_command", "trial_command##v");
     Click();
     EXPECT_EQ(runs, 1);
@@ -215,12 +211,13 @@ TEST_F(Settings, RebindsKeys) {
     EXPECT_EQ(rebind([&] { Press(VK_LWIN); }), "F1");
     EXPECT_EQ(rebind([&] { Press(VK_SHIFT); }), KeyNameFromCode(VK_SHIFT));
     EXPECT_EQ(rebind([&] { Click(2); }), "RMB");
+    EXPECT_EQ(rebind([&] { Click(3); }), "MMB");
     EXPECT_THAT(Text(), Not(HasSubstr("(!)")));
     EXPECT_EQ(rebind([&] { Press(VK_NUMPAD0 + 3); }), "Numpad3");
     EXPECT_THAT(Text(), HasSubstr("(!)"));
     PointAtEditor("bind_trial", "Reset##v");
     Click();
-    EXPECT_EQ(last_change, "bind_trial=F1");
+    EXPECT_EQ(cvar::GetFlagValue("bind_trial"), "F1");
 
     // Nothing here turns the mode for mouse and keyboard on.
     PointAtEditor("trial_pad_key", "Rebind##v");

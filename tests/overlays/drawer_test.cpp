@@ -26,8 +26,10 @@ class Dialog final : public ImGuiDialog {
 // The game, behind the overlays.
 struct Behind final : WindowInputListener {
   void OnKeyChar(KeyEvent& event) override { characters += static_cast<char>(event.key_code); }
+  void OnMouseDown(MouseEvent&) override { ++clicks; }
 
   std::string characters;
+  int clicks = 0;
 };
 
 class Drawer : public test::OverlayFixture {
@@ -124,15 +126,53 @@ TEST_F(Drawer, TakesTheFirstClickWhereThePointerIsOverADialog) {
     Click();
     EXPECT_EQ(clicks, 1);
 
-    PointAt({500, 500});
-    DeliverPaint();
-    EXPECT_FALSE(drawer->wants_input());
-    pointer = {50, 50};  // and no frame since
-    Mouse(Kind::kMouseDown, 1);
-    EXPECT_TRUE(drawer->wants_input());
-    Mouse(Kind::kMouseUp, 1);
+    // Each click comes before the next frame.
+    Behind game;
+    window->AttachInputListener(&game, kGameZOrder);
+    const auto click_at = [&](POINT place) {
+      pointer = place;
+      Mouse(Kind::kMouseDown, 1);
+      const bool is_dialogs = drawer->wants_input();
+      Mouse(Kind::kMouseUp, 1);
+      return is_dialogs;
+    };
+    EXPECT_FALSE(click_at({500, 500}));
+    EXPECT_TRUE(click_at({50, 50}));
     Settle();
-    EXPECT_EQ(clicks, 2);
+    EXPECT_EQ(std::pair(clicks, game.clicks), std::pair(2, 1));
+  });
+}
+
+TEST_F(Drawer, HasNoPointerWhileThatIsHidden) {
+  RunWithDrawer([&] {
+    Behind game;
+    window->AttachInputListener(&game, kGameZOrder);
+    PointAt({50, 50});
+    const auto dialog = MakeButton();
+    ASSERT_TRUE(drawer->wants_input());
+    window->ChangeCursorVisibility(CursorVisibility::kHidden);
+    EXPECT_FALSE(drawer->wants_input());
+    PointAt({60, 60});
+    Click();
+    EXPECT_FALSE(drawer->wants_input());
+    EXPECT_EQ(std::pair(clicks, game.clicks), std::pair(0, 1));
+    window->ChangeCursorVisibility(CursorVisibility::kVisible);
+    EXPECT_TRUE(drawer->wants_input());
+  });
+}
+
+TEST_F(Drawer, ADragStaysWithWhomItBeganOn) {
+  RunWithDrawer([&] {
+    const auto dialog = MakeButton();
+    for (const bool begins_on_dialog : {false, true}) {
+      const POINT places[] = {{50, 50}, {500, 500}};
+      PointAt(places[!begins_on_dialog]);
+      Mouse(Kind::kMouseDown, 1);
+      PointAt(places[begins_on_dialog]);
+      EXPECT_EQ(drawer->wants_input(), begins_on_dialog);
+      Mouse(Kind::kMouseUp, 1);
+      EXPECT_EQ(drawer->wants_input(), !begins_on_dialog);
+    }
   });
 }
 

@@ -3,14 +3,17 @@
 
 #include <gtest/gtest.h>
 
+#include "abilities.h"
 #include "bare_window.h"
 #include "d3d9/renderer/renderer.h"
 #include "engine/drawing.h"
 #include "engine/renderer.h"
 #include "engine/zones.h"
+#include "microcode_assembler/microcode_assembler.h"
 #include "qx4_mp_init.h"
 #include "set_flag.h"
 #include "zub/app/runtime.h"
+#include "zub/graphics/fetch_constants.h"
 #include "zub/graphics/graphics_system.h"
 #include "zub/guest/function_dispatcher.h"
 #include "zub/kernel/system_modules.h"
@@ -20,6 +23,8 @@
 
 namespace sample {
 namespace {
+
+namespace xenos = zub::graphics::xenos;
 
 constexpr Area kWholeScreen = {0, 0, kScreenWidth, kScreenHeight};
 constexpr uint32_t kRed = 0xFFFF0000, kGreen = 0xFF00FF00, kBlue = 0xFF0000FF;
@@ -66,6 +71,11 @@ void BeginFrame() {
   R_SetSurfaces(&R_DisplayTarget().surface, nullptr);
 }
 
+void BeginNextFrame() {
+  R_EndFrame();
+  BeginFrame();
+}
+
 uint32_t AClearAfterASmallViewport() {
   Device* const device = R_Device();
   device->values.x_scale = device->values.x_offset = R_DisplayTarget().surface.width() / 4.0f;
@@ -92,11 +102,158 @@ uint32_t ATextureInAResolvesMemory() {
   R_DrawBox(kWholeScreen, kRed);
   Resolve(texture);
   DrawTexture(texture);
-  R_EndFrame();
-  BeginFrame();
+  BeginNextFrame();
   Fill(texture, kGreen);
-  R_EndFrame();
-  BeginFrame();
+  BeginNextFrame();
+  DrawTexture(texture);
+  return ShownColor();
+}
+
+// Games write on behind the vertices that they have drawn, through one binding.
+uint32_t VerticesBehindThoseThatWereDrawn() {
+  struct Vertex {  // as shaders/flat.vs has it
+    be_f32 x, y, u, v;
+    be_u32 color;
+  };
+  constexpr uint32_t kSize = 0x10000;
+  auto* const vertices = static_cast<Vertex*>(AllocatePhysical(kSize));
+  DrawTexture(*R_WhiteTexture());
+  uint32_t count = 0;
+  for (const uint32_t color : {kRed, kBlue, kGreen}) {
+    const uint32_t first = count;
+    for (const float x : {0, 1}) {
+      for (const float y : {0, 1}) vertices[count++] = {x, y, 0, 0, color};
+    }
+    D3DDevice_SetStreamSource(R_Device(), 0, {PhysicalAddressOf(vertices), kSize}, sizeof(Vertex));
+    ByAddress(D3DDevice_DrawVertices)(R_Device(), Primitive::kTriangleStrip, first, 4);
+  }
+  return ShownColor();
+}
+
+// A surface of the world is drawn with indices of its own.
+const IndexBuffer* MakeSurfaceIndices() {
+  using Indices = std::array<be_u16, 6>;
+  auto* const indices = static_cast<Indices*>(AllocatePhysical(sizeof(Indices)));
+  *indices = {0, 1, 2, 2, 1, 3};
+  return Local(IndexBuffer{.kind = IndexBuffer::Kind{.swap = kSwapInHalves},
+                           .address = PhysicalAddressOf(indices),
+                           .size = sizeof(Indices)});
+}
+
+void DrawSurface(const IndexBuffer* indices, const Texture& texture) {
+  DrawTexture(*R_WhiteTexture());
+  D3DDevice_SetTexture(R_Device(), 0, &texture);
+  D3DDevice_SetIndices(R_Device(), indices);
+  ByAddress(D3DDevice_DrawIndexedVertices)(R_Device(), Primitive::kTriangles, 0, 0, 6);
+}
+
+// From afar the first surface shows a smaller image, which the title's renderer replaces by the
+// largest that it has seen there. The pool has long given that one's memory to another.
+uint32_t AnImageFromAStreamingPool() {
+  const IndexBuffer* const surface = MakeSurfaceIndices();
+  const IndexBuffer* const other_surface = MakeSurfaceIndices();
+  const Texture place = R_MakeTexture({128, 128, Format::k8888});
+  const Texture smaller = R_MakeTexture({64, 64, Format::k8888});
+  Fill(place, kGreen);
+  Fill(smaller, kGreen);
+  DrawSurface(surface, place);
+  BeginNextFrame();
+  Fill(place, kRed);
+  BeginNextFrame();
+  DrawSurface(other_surface, place);
+  DrawSurface(surface, smaller);
+  return ShownColor();
+}
+
+// Three texels lie behind each other in a pixel, and one beside the other. Smaller levels have lost
+// the green columns.
+uint32_t AFloor() {
+  constexpr uint32_t kSide = 256;
+  constexpr uint32_t kMipSize = 0x20000;
+  auto* const mips = static_cast<be_u32*>(AllocatePhysical(kMipSize));
+  std::fill_n(mips, kMipSize / 4, 0xFF7F7F00);
+  const Texture texture = R_MakeTexture({.width = kSide,
+                                         .height = kSide,
+                                         .format = Format::k8888,
+                                         .addressing = Addressing::kRepeat,
+                                         .last_level = 2,
+                                         .mip_address = PhysicalAddressOf(mips)});
+  for (uint32_t i = 0; i < kSide * kSide; ++i) {
+    const uint32_t x = i % kSide;
+    *AtPhysical<be_u32>(texture.address() + TiledOffset(x, i / kSide, kSide, 2)) =
+        x % 2 ? kRed : kGreen;
+  }
+  const Surface& surface = R_DisplayTarget().surface;
+  R_SetFlatState(DB_Find<PixelShader>("flat"), &texture, Blending::kNone);
+  R_DrawQuad(kWholeScreen, {0, 0, 1.0f * surface.width() / kSide, 3.0f * surface.height() / kSide},
+             kWhite);
+  return ShownColor();
+}
+
+// The title's renderer does not count: what is asked about counts as seen.
+uint32_t WhatAQueryCalledVisible() {
+  auto* const query = static_cast<OcclusionQuery*>(AllocatePhysical(sizeof(OcclusionQuery)));
+  D3DQuery_Begin(R_Device(), query);
+  R_DrawBox(kWholeScreen, kBlue);
+  D3DQuery_End(R_Device(), query);
+  R_Device()->ring.WaitUntilIdle();
+  R_DrawBox(kWholeScreen, D3DQuery_Samples(query) ? kGreen : kRed);
+  return ShownColor();
+}
+
+uint32_t ASurfaceThatChangesOnceItIsBound() {
+  const Surface& display = R_DisplayTarget().surface;
+  const Texture large = R_MakeTexture({2048, 2048, Format::k8888});
+  Fill(large, kGreen);
+  DrawSurface(MakeSurfaceIndices(), large);  // keeps a worker busy
+  Surface* const surface = Local(MakeSurface(80, 16, 1, Surface::kTileCount - 1));
+  ByAddress(D3DDevice_SetRenderTarget)(R_Device(), 0, surface);
+  *surface = display;
+  Clear({1, 0, 0, 1});
+  R_SetSurfaces(&display, nullptr);
+  return ShownColor();
+}
+
+// Vertex i writes c2 to word i of the stream that c1 describes.
+const std::vector<uint8_t> export_microcode = microcode::GuestBytes(microcode::Assemble(R"(
+    alloc export = 1
+    exece
+      mad eA, r0.x, c0, c1
+      max eM0, c2, c2)"));
+
+uint32_t TexelsThatTheGpuHasMoved() {
+  struct Shader {
+    VertexShader object;
+    uint8_t microcode[256];
+  };
+  using Stream = xenos::MemExportStreamConstant;
+  const Texture texture = R_MakeTexture({32, 32, Format::k8888});
+  Fill(texture, kRed);
+  DrawTexture(texture);
+
+  auto* const shader = static_cast<Shader*>(AllocatePhysical(sizeof(Shader)));
+  shader->object.address = PhysicalAddressOf(shader);
+  shader->object.description.programs[0] = {offsetof(Shader, microcode),
+                                            static_cast<uint32_t>(export_microcode.size())};
+  std::ranges::copy(export_microcode, shader->microcode);
+  const Stream stream = {.base_words = texture.address() / 4,
+                         .address_mark = Stream::kAddressMark,
+                         .index_mark = Stream::kIntegerMark,
+                         .endian = xenos::Endian128::k8in32,
+                         .format = xenos::TextureFormat::k_32_FLOAT,
+                         .format_mark = Stream::kFormatMark,
+                         .element_count = 32 * 32,
+                         .count_mark = Stream::kIntegerMark};
+  const auto words = std::bit_cast<std::array<float, 4>>(stream);
+  const Vec4 constants[] = {
+      {0, 1, 0, 0}, {words[0], words[1], words[2], words[3]}, {std::bit_cast<float>(kGreen)}};
+  D3DDevice_SetVertexShader(R_Device(), &shader->object);
+  D3DDevice_SetPixelShader(R_Device(), nullptr);
+  D3DDevice_SetConstants(R_Device(), Stage::kVertex, 0, constants);
+  constexpr Primitive kPoints{1};
+  ByAddress(D3DDevice_DrawVertices)(R_Device(), kPoints, 0, 32 * 32);
+  R_Device()->ring.WaitUntilIdle();
+  BeginNextFrame();
   DrawTexture(texture);
   return ShownColor();
 }
@@ -105,8 +262,15 @@ using Scene = uint32_t();
 constexpr std::pair<const char*, Scene*> kScenes[] = {
     {"a clear after a small viewport", AClearAfterASmallViewport},
     {"a resolve in another size", AResolveInAnotherSize},
-    {"a texture in a resolve's memory", ATextureInAResolvesMemory}};
+    {"a texture in a resolve's memory", ATextureInAResolvesMemory},
+    {"vertices behind those that were drawn", VerticesBehindThoseThatWereDrawn},
+    {"an image from a streaming pool", AnImageFromAStreamingPool},
+    {"a floor", AFloor},
+    {"what a query called visible", WhatAQueryCalledVisible},
+    {"a surface that changes once it is bound", ASurfaceThatChangesOnceItIsBound},
+    {"texels that the GPU has moved", TexelsThatTheGpuHasMoved}};
 uint32_t shown_colors[std::size(kScenes)];
+bool driver_is_anisotropic;  // otherwise it blurs every floor
 
 void Start(PPCContext& ctx, uint8_t* base) {
   cpu = {&ctx, base};
@@ -139,6 +303,9 @@ TEST_P(Scenes, ShowWhatTheConsoleShows) {
   zub::test::SetFlag("qx4_d3d9", fmt::to_string(is_native));
   zub::test::SetFlag("qx4_d3d9_async", fmt::to_string(uses_worker));
 
+  platform::graphics::RestrictAbilities([](platform::graphics::Abilities& driver) {
+    driver_is_anisotropic = driver.limits.maxSamplerAnisotropy > 1;
+  });
   zub::test::BareAppContext context;
   zub::test::BareWindow window(context, 1280, 720);
   zub::Runtime runtime(SAMPLE_GAME, "user", "", "");
@@ -166,6 +333,7 @@ TEST_P(Scenes, ShowWhatTheConsoleShows) {
   runtime.Shutdown();
 
   for (size_t i = 0; i < std::size(kScenes); ++i) {
+    if (kScenes[i].second == AFloor && !driver_is_anisotropic) continue;
     EXPECT_EQ(shown_colors[i], kGreen & kRgb) << kScenes[i].first;
   }
 }

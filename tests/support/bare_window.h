@@ -33,7 +33,7 @@ class BareWindow final : public ui::Window {
     OnMouseMove(move);
   }
 
-  // These answer whether a listener has taken the event.
+  // These answer whether a listener above the game has taken the event.
   bool Press(uint16_t key) {
     ui::KeyEvent down(this), up(this);
     down.key_code = up.key_code = key;
@@ -58,8 +58,9 @@ class BareWindow final : public ui::Window {
     down.y = y;
     ui::MouseEvent up = down;
     OnMouseDown(down);
+    const bool is_taken = pointer_owner();
     OnMouseUp(up);
-    return down.handled;
+    return is_taken;
   }
 
  private:

@@ -9,6 +9,7 @@
 #include <thread>
 
 #include "icon.h"
+#include "message_box.h"
 #include "platform/virtual_keys.h"
 #include "platform/window.h"
 
@@ -263,6 +264,17 @@ TEST_F(DesktopTest, EndsWithItsWindows) {
   EXPECT_EQ(outcome, Outcome::kQuit);
   desktop_->Quit();
   EXPECT_EQ(desktop_->WaitEvent(), Outcome::kQuit);
+}
+
+TEST(MessageBox, BreaksLongLinesAtGapsAndWithinPaths) {
+  const std::string word(39, 'w'), umlauts = "\u00fc" + word + word + "\u00fc";
+  const std::pair<std::string, std::string> cases[] = {
+      {"short\n" + word, "short\n" + word},
+      {word + ' ' + word + ' ' + word, word + ' ' + word + " \n" + word},
+      {word + '/' + word + '/' + word, word + '/' + word + "/\n" + word},
+      {umlauts + "\u00fc", umlauts + "\n\u00fc"},
+  };
+  for (const auto& [text, broken] : cases) EXPECT_EQ(BreakLines(text), broken);
 }
 
 TEST(WindowIcon, IsAPngOrADib) {

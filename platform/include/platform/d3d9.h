@@ -81,6 +81,7 @@ inline constexpr DWORD D3DUSAGE_DYNAMIC = 0x200;  // of buffers
 inline constexpr DWORD D3DUSAGE_AUTOGENMIPMAP = 0x400;
 
 inline constexpr DWORD D3DLOCK_READONLY = 0x10;
+inline constexpr DWORD D3DLOCK_NOOVERWRITE = 0x1000;
 inline constexpr DWORD D3DLOCK_DISCARD = 0x2000;
 
 struct D3DSURFACE_DESC {

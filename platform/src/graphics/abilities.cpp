@@ -88,6 +88,7 @@ Abilities AbilitiesOf(VkPhysicalDevice device) {
       .ordered_views = HasExtension(extensions, VK_EXT_FRAGMENT_SHADER_INTERLOCK_EXTENSION_NAME) &&
                        HasOrderedViews(device),
       .unaligned_blocks = true,
+      .compiles_constants = is_old_software,
       .checks_buffer_bounds = robustness.robustBufferAccess2 != 0,
       .checks_image_bounds = robustness.robustImageAccess2 != 0,
       .keeps_special_floats = driver.shaderSignedZeroInfNanPreserveFloat32 != 0,

@@ -23,6 +23,9 @@ struct Abilities {
   bool reserved_buffers;
   bool ordered_views;
   bool unaligned_blocks;  // every driver has them; tests deny it to see callers decompress
+  // Whether a compute shader whose branches depend on constants is compiled anew for each dispatch,
+  // and every program kept for good. Constants in storage buffers are left alone.
+  bool compiles_constants;
 
   // Without these the driver decides what callers see, and the hardware mostly does as documented.
   bool checks_buffer_bounds;

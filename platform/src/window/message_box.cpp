@@ -8,6 +8,7 @@
 #include <signal.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <atomic>
 #include <chrono>
 #include <fstream>
@@ -21,6 +22,8 @@
 namespace platform {
 namespace {
 
+constexpr size_t kLongestLine = 80;
+
 std::atomic<bool> is_ending{false};
 std::atomic<pid_t> waiting_thread{0};
 std::set<pid_t> older_processes;  // written while no thread waits
@@ -30,7 +33,28 @@ std::set<pid_t> ProcessesOf(pid_t thread) {
   return {std::istream_iterator<pid_t>(children), {}};
 }
 
+bool BeginsCharacter(char unit) { return (unit & 0xC0) != 0x80; }
+
 }  // namespace
+
+std::string BreakLines(std::string_view text) {
+  std::string broken;
+  size_t gap = 0;  // the last one in the line
+  ptrdiff_t length = 0;
+  for (const char unit : text) {
+    if (unit != '\n' && length == kLongestLine && BeginsCharacter(unit)) {
+      if (!gap) gap = broken.size();
+      broken.insert(gap, 1, '\n');
+      length = std::count_if(broken.begin() + gap + 1, broken.end(), BeginsCharacter);
+      gap = 0;
+    }
+    broken += unit;
+    length += BeginsCharacter(unit);
+    if (unit == ' ' || unit == '/') gap = broken.size();
+    if (unit == '\n') gap = length = 0;
+  }
+  return broken;
+}
 
 void ShowMessageBox(MessageBoxKind kind, const std::string& caption, const std::string& text) {
   constexpr SDL_MessageBoxFlags kFlags[] = {SDL_MESSAGEBOX_INFORMATION, SDL_MESSAGEBOX_WARNING,
@@ -39,8 +63,8 @@ void ShowMessageBox(MessageBoxKind kind, const std::string& caption, const std::
   older_processes = ProcessesOf(gettid());
   waiting_thread = gettid();
   if (!is_ending) {
-    SDL_ShowSimpleMessageBox(kFlags[static_cast<int>(kind)], caption.c_str(), text.c_str(),
-                             nullptr);
+    SDL_ShowSimpleMessageBox(kFlags[static_cast<int>(kind)], caption.c_str(),
+                             BreakLines(text).c_str(), nullptr);
   }
   waiting_thread = 0;
 }

@@ -71,6 +71,7 @@ void SdlWindow::MoveFrame(POINT left_top) {
   int top = 0, left = 0;
   SDL_GetWindowBordersSize(window_, &top, &left, nullptr, nullptr);
   SDL_SetWindowPosition(window_, left_top.x + left, left_top.y + top);
+  SDL_SyncWindow(window_);
 }
 
 bool SdlWindow::ConfineCursor(bool confine) {

@@ -25,6 +25,17 @@ using filesystem::PathToUtf8;
 
 namespace {
 
+// A relative path is meant from the folder that the user is in, and the settings keep it for starts
+// from others.
+void MakePathFlagsAbsolute() {
+  for (const char* flag :
+       {"game_data_root", "user_data_root", "update_data_root", "cache_path", "image_key_file"}) {
+    const std::string path = cvar::GetFlagString(flag);
+    if (path.empty() || PathFromUtf8(path).is_absolute()) continue;
+    cvar::SetFlagByName(flag, PathToUtf8(std::filesystem::absolute(PathFromUtf8(path))));
+  }
+}
+
 void ReplaceByFlag(std::string_view flag, std::filesystem::path& path) {
   const std::string value = cvar::GetFlagString(flag);
   if (!value.empty()) path = PathFromUtf8(value);
@@ -33,6 +44,7 @@ void ReplaceByFlag(std::string_view flag, std::filesystem::path& path) {
 }  // namespace
 
 void ZubApp::ApplyFolderFlags() {
+  MakePathFlagsAbsolute();
   ReplaceByFlag("game_data_root", paths_.game_data_root);
   ReplaceByFlag("user_data_root", paths_.user_data_root);
   ReplaceByFlag("update_data_root", paths_.update_data_root);

@@ -93,6 +93,8 @@ bool ZubApp::ConstructRuntime(const PathConfig& paths) {
     // A modal dialog, as the system's are, has the mouse wherever that is.
     input_system->SetInputActiveCallback(
         [this] { return !imgui_drawer_ || !imgui_drawer_->wants_input(); });
+    imgui_drawer_->SetPointerHook(
+        [input_system](bool is_needed) { input_system->SetOverlayOpen(is_needed); });
   }
 
   if (!LoadTitle(entry_path, game_folder / marker)) return false;

@@ -19,10 +19,6 @@ constexpr char kBuildTag[] = "[quorvyn-v0.8.0.0-dev.unknown-Release]";
 constexpr uint32_t kDefaultWidth = 1280;
 constexpr uint32_t kDefaultHeight = 720;
 
-// The overlays see input before the game does.
-constexpr uint64_t kGameZOrder = 0;
-constexpr uint64_t kOverlayZOrder = 64;
-
 struct OverlayBind {
   const char* name;
   const char* default_key;
@@ -73,8 +69,9 @@ bool ZubApp::SetupPresentation() {
   window_ = ui::Window::Make(app_context(), name(), kDefaultWidth, kDefaultHeight);
   window_->ChangeTitle(name() + ' ' + kBuildTag);
   window_->AttachListener(this);
-  window_->AttachInputListener(this, kGameZOrder);
+  window_->AttachInputListener(this, ui::kGameZOrder);
   if (FLAGS(fullscreen)) window_->ChangeFullscreen(true);
+  cvar::AddFlagChangeCallback("fullscreen", [this](auto, auto) { FollowFullscreenFlag(); });
   if (!window_->Open()) {
     ZUB_ERROR(Core, "Failed to create window");
     return false;
@@ -94,7 +91,7 @@ void ZubApp::SetupOverlays(ui::GraphicsProvider& provider, ui::Presenter& presen
   if (!immediate_drawer_) return;
   immediate_drawer_->SetPresenter(&presenter);
   imgui_drawer_ = std::make_unique<ui::ImGuiDrawer>(
-      window_.get(), kOverlayZOrder, [this](ImFontAtlas* atlas) { OnConfigureFonts(atlas); });
+      window_.get(), ui::kOverlayZOrder, [this](ImFontAtlas* atlas) { OnConfigureFonts(atlas); });
   imgui_drawer_->AttachPresenter(&presenter);
   imgui_drawer_->AttachImmediateDrawer(immediate_drawer_.get());
 
@@ -110,7 +107,6 @@ void ZubApp::TakeDownOverlays() {
   settings_.reset();
   console_.reset();
   debug_overlay_.reset();
-  NoteOverlays();
   if (imgui_drawer_) {
     imgui_drawer_->AttachPresenter(nullptr);
     imgui_drawer_->AttachImmediateDrawer(nullptr);
@@ -119,13 +115,6 @@ void ZubApp::TakeDownOverlays() {
   if (immediate_drawer_) {
     immediate_drawer_->SetPresenter(nullptr);
     immediate_drawer_.reset();
-  }
-}
-
-void ZubApp::NoteOverlays() {
-  // The frame rate is there to be watched while playing.
-  if (runtime_ && runtime_->input_system()) {
-    runtime_->input_system()->SetOverlayOpen(console_ || settings_);
   }
 }
 
@@ -145,27 +134,19 @@ void ZubApp::ToggleConsole() {
   } else {
     console_ = std::make_unique<ui::ConsoleDialog>(imgui_drawer_.get(), log_capture_);
   }
-  NoteOverlays();
 }
 
 void ZubApp::ToggleSettings() {
   if (settings_) {
     settings_.reset();
   } else {
-    settings_ =
-        std::make_unique<ui::SettingsDialog>(imgui_drawer_.get(), paths_.config_path,
-                                             [this](std::string_view flag, std::string_view value) {
-                                               HandleSettingsChange(flag, value);
-                                             });
+    settings_ = std::make_unique<ui::SettingsDialog>(imgui_drawer_.get(), paths_.config_path);
   }
-  NoteOverlays();
 }
 
-// Full screen is the one setting that the window has to be told of. The dialog says so while it
-// draws, when the window must not change yet.
-void ZubApp::HandleSettingsChange(std::string_view flag, std::string_view value) {
-  if (flag != "fullscreen" || !window_) return;
-  const bool fullscreen = value == "true";
+// Whoever changes the setting may be drawing, when the window must not change yet.
+void ZubApp::FollowFullscreenFlag() {
+  const bool fullscreen = FLAGS(fullscreen);
   const char* const word = fullscreen ? "on" : "off";
   ZUB_INFO(Core, "Scheduling fullscreen {}", word);
   app_context()->PostToUIThread([this, fullscreen, word] {

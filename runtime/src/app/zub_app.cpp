@@ -94,6 +94,7 @@ void ZubApp::DestroyApp() {
   EndTitle();
   OnPreDestroy();
 
+  cvar::RemoveFlagChangeCallbacks("fullscreen");
   TakeDownOverlays();
   if (runtime_) {
     runtime_->host().window = nullptr;

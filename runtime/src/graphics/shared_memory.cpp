@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <bit>
 #include <bitset>
+#include <cstring>
 #include <mutex>
 
 #include "zub/core/host_memory.h"
@@ -180,6 +181,15 @@ void SharedMemory::RangeWrittenByGpu(uint32_t start, uint32_t length) {
   GlobalLock lock = AcquireGlobalMutex();
   FireWatches(lock, pages, true);
   MakeRangeValid(start, length, true);
+}
+
+void SharedMemory::DeliverToGuest(uint32_t address, const uint8_t* data, uint32_t length) {
+  const uint32_t start = address & xenos::kPhysicalAddressMask;
+  length = std::min(length, kBufferSize - start);
+  if (!length) return;
+  std::memcpy(memory_.HostAddressOfPhysical(start), data, length);
+  const GlobalLock lock = AcquireGlobalMutex();
+  memory_.ReportPhysicalWrite({start, start + length - 1}, true, write_callback_);
 }
 
 void SharedMemory::RangeWrittenByPacket(uint32_t start, uint32_t length) {

@@ -25,7 +25,8 @@ int16_t FurtherOut(int16_t first, int16_t second) {
 X_INPUT_STATE Merge(const X_INPUT_STATE& first, const X_INPUT_STATE& second) {
   const X_INPUT_GAMEPAD& a = first.gamepad;
   const X_INPUT_GAMEPAD& b = second.gamepad;
-  return {std::max<uint32_t>(first.packet_number, second.packet_number),
+  // A title looks no further when the number is the last one, so it moves with each of them.
+  return {first.packet_number + second.packet_number,
           {.buttons = static_cast<uint16_t>(a.buttons | b.buttons),
            .left_trigger = std::max(a.left_trigger, b.left_trigger),
            .right_trigger = std::max(a.right_trigger, b.right_trigger),

@@ -246,7 +246,6 @@ void HostWindow::HandleWindowEvent(const WindowEvent& event) {
     case Kind::kMouseWheel:
       return HandleMouse(event);
     case Kind::kMouseLeft: {
-      pointer_.reset();
       MouseEvent mouse(this);
       return OnMouseLeave(mouse);
     }
@@ -302,7 +301,6 @@ void HostWindow::HandleMouse(const WindowEvent& event) {
   if (cursor_visibility() == CursorVisibility::kAutoHide) {
     event.kind == WindowEvent::Kind::kMouseMoved ? WatchCursor() : HideCursorLater();
   }
-  pointer_ = {event.x, event.y};
   MouseEvent mouse(this);
   mouse.button = static_cast<MouseEvent::Button>(event.button);
   mouse.x = event.x;

@@ -17,10 +17,6 @@ class HostWindow final : public Window, private platform::WindowEventHandler {
   HWND NativeHandle() const override { return window_.get(); }
   uint32_t CurrentDpi() const override { return dpi_; }
   bool ConfineCursor(bool confine) override { return !window_ || window_->ConfineCursor(confine); }
-  void MoveCursor(POINT position) override {
-    if (window_) window_->MoveCursor(position);
-  }
-  std::optional<POINT> PointerPosition() const override { return pointer_; }
   void AcceptText(bool accept) override {
     if (window_) window_->AcceptText(accept);
   }
@@ -37,6 +33,7 @@ class HostWindow final : public Window, private platform::WindowEventHandler {
   void ApplyMouseCapture() override { window_->CaptureMouse(true); }
   void ApplyMouseRelease() override { window_->CaptureMouse(false); }
   void ApplyCursorVisibility(CursorVisibility old_visibility) override;
+  void ApplyCursorPosition(POINT position) override { window_->MoveCursor(position); }
   void ApplyFocus() override { window_->TakeFocus(); }
   std::unique_ptr<Surface> MakeSurface(uint32_t surface_kinds) override;
 
@@ -64,7 +61,6 @@ class HostWindow final : public Window, private platform::WindowEventHandler {
   uint32_t dpi_;
   uint32_t pre_fullscreen_dpi_ = 0;
   SIZE pre_fullscreen_size_{};
-  std::optional<POINT> pointer_;
   POINT last_cursor_position_{};
   bool cursor_auto_hidden_ = false;
 };

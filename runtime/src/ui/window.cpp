@@ -65,6 +65,8 @@ bool Window::Open() {
   if (phase_ != Phase::kClosed) return true;
   actual_width_ = actual_height_ = 0;
   has_focus_ = false;
+  pointer_.reset();
+  buttons_down_.reset();
   phase_ = Phase::kOpening;
   const WindowDestructionReceiver receiver(this);
   const bool opened = OpenImpl();
@@ -129,9 +131,9 @@ void Window::DispatchToListeners(void (WindowListener::*operation)(Event&), Even
   EndDispatch();
 }
 
-template <class Event>
-void Window::DispatchToInputListeners(void (WindowInputListener::*operation)(Event&),
-                                      Event& event) {
+template <class Event, class Hears>
+void Window::DispatchToInputListeners(void (WindowInputListener::*operation)(Event&), Event& event,
+                                      Hears hears) {
   if (!IsOpenOrClosing()) return;
   const WindowDestructionReceiver receiver(this);
   InputLoop loop{input_loops_, input_listeners_.end(), std::numeric_limits<uint64_t>::max()};
@@ -139,12 +141,27 @@ void Window::DispatchToInputListeners(void (WindowInputListener::*operation)(Eve
   while (loop.position != input_listeners_.begin()) {
     --loop.position;
     loop.z_order = loop.position->first;
+    if (!hears(*loop.position)) continue;
     (loop.position->second->*operation)(event);
     if (receiver.IsWindowDestroyed()) return;
     if (event.handled || !IsOpenOrClosing()) break;
   }
   input_loops_ = loop.outer;
   EndDispatch();
+}
+
+template <class Event>
+void Window::DispatchToInputListeners(void (WindowInputListener::*operation)(Event&),
+                                      Event& event) {
+  DispatchToInputListeners(operation, event, [](const auto&) { return true; });
+}
+
+template <class Event>
+void Window::DispatchToPointerOwner(void (WindowInputListener::*operation)(Event&), Event& event) {
+  DispatchToInputListeners(operation, event,
+                           [owner = pointer_owner()](const InputListeners::value_type& entry) {
+                             return owner ? entry.second == owner : entry.first == kGameZOrder;
+                           });
 }
 
 void Window::AttachListener(WindowListener* listener) {
@@ -189,6 +206,7 @@ void Window::EraseInputListener(InputListeners::iterator entry) {
   for (InputLoop* loop = input_loops_; loop; loop = loop->outer) {
     if (loop->position == entry) ++loop->position;
   }
+  if (entry->second == pointer_owner()) pointer_owner_ = nullptr;
   input_listeners_.erase(entry);
 }
 
@@ -242,6 +260,7 @@ void Window::ChangeCursorVisibility(CursorVisibility visibility) {
   if (visibility == cursor_visibility_) return;
   const CursorVisibility old_visibility = std::exchange(cursor_visibility_, visibility);
   if (IsOpenOrClosing()) ApplyCursorVisibility(old_visibility);
+  FindPointerOwner();
 }
 
 void Window::RequestFocus() {
@@ -264,6 +283,16 @@ void Window::AttachPresenter(WindowPresenter* presenter) {
   if (receiver.IsWindowDestroyed()) return;
   presenter_surface_ = std::move(surface);
   presenter->AttachWindowSurfaceFromUIThread(this, presenter_surface_.get());
+}
+
+void Window::NotePicture(const std::optional<RECT>& place) {
+  const std::lock_guard lock(picture_mutex_);
+  picture_ = place;
+}
+
+std::optional<RECT> Window::picture() const {
+  const std::lock_guard lock(picture_mutex_);
+  return picture_;
 }
 
 void Window::ResetPresenterSurface(bool create) {
@@ -337,32 +366,76 @@ void Window::OnKeyChar(KeyEvent& event) {
   DispatchToInputListeners(&WindowInputListener::OnKeyChar, event);
 }
 
+void Window::OnTouchEvent(TouchEvent& event) {
+  DispatchToInputListeners(&WindowInputListener::OnTouchEvent, event);
+}
+
+// The pointer
+
+void Window::FindPointerOwner() {
+  const bool is_hidden = cursor_visibility_ == CursorVisibility::kHidden;
+  if (buttons_down_.any() && !is_hidden) return;
+  const WindowInputListener* owner = nullptr;
+  for (const auto& [z_order, listener] : input_listeners_) {
+    if (pointer_ && !is_hidden && listener->LiesAt(*pointer_)) owner = listener;
+  }
+  if (owner == pointer_owner()) return;
+
+  const WindowDestructionReceiver receiver(this);
+  MouseEvent leave(this);
+  DispatchToPointerOwner(&WindowInputListener::OnMouseLeave, leave);
+  if (receiver.IsWindowDestroyed()) return;
+  pointer_owner_ = owner;
+  if (!pointer_) return;
+  MouseEvent arrival(this);
+  arrival.x = pointer_->x;
+  arrival.y = pointer_->y;
+  DispatchToPointerOwner(&WindowInputListener::OnMouseMove, arrival);
+}
+
+// False when that was the end of the window.
+bool Window::FollowPointer(const MouseEvent& event) {
+  const WindowDestructionReceiver receiver(this);
+  pointer_ = {event.x, event.y};
+  FindPointerOwner();
+  return !receiver.IsWindowDestroyed();
+}
+
+void Window::MoveCursor(POINT client_position) {
+  pointer_ = client_position;
+  if (IsOpenOrClosing()) ApplyCursorPosition(client_position);
+}
+
 void Window::OnMouseDown(MouseEvent& event) {
-  DispatchToInputListeners(&WindowInputListener::OnMouseDown, event);
+  if (!FollowPointer(event)) return;
+  buttons_down_.set(static_cast<size_t>(event.button));
+  DispatchToPointerOwner(&WindowInputListener::OnMouseDown, event);
 }
 
 void Window::OnMouseMove(MouseEvent& event) {
-  DispatchToInputListeners(&WindowInputListener::OnMouseMove, event);
+  if (FollowPointer(event)) DispatchToPointerOwner(&WindowInputListener::OnMouseMove, event);
 }
 
 void Window::OnMouseUp(MouseEvent& event) {
+  const WindowDestructionReceiver receiver(this);
   DispatchToInputListeners(&WindowInputListener::OnMouseUp, event);
+  if (receiver.IsWindowDestroyed()) return;
+  buttons_down_.reset(static_cast<size_t>(event.button));
+  FollowPointer(event);
 }
 
 void Window::OnMouseWheel(MouseEvent& event) {
-  DispatchToInputListeners(&WindowInputListener::OnMouseWheel, event);
+  if (FollowPointer(event)) DispatchToPointerOwner(&WindowInputListener::OnMouseWheel, event);
 }
 
 void Window::OnMouseLeave(MouseEvent& event) {
-  DispatchToInputListeners(&WindowInputListener::OnMouseLeave, event);
+  pointer_.reset();
+  if (pointer_owner()) return FindPointerOwner();
+  DispatchToPointerOwner(&WindowInputListener::OnMouseLeave, event);
 }
 
 void Window::OnRawMouseMove(RawMouseEvent& event) {
-  DispatchToInputListeners(&WindowInputListener::OnRawMouseMove, event);
-}
-
-void Window::OnTouchEvent(TouchEvent& event) {
-  DispatchToInputListeners(&WindowInputListener::OnTouchEvent, event);
+  DispatchToPointerOwner(&WindowInputListener::OnRawMouseMove, event);
 }
 
 }  // namespace zub::ui

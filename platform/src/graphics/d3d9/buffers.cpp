@@ -5,9 +5,14 @@
 #include "d3d9/results.h"
 
 namespace platform::d3d9 {
+namespace {
 
 using graphics::Buffer;
 using graphics::MemoryKind;
+
+constexpr uint64_t kRestOfDynamic = 60;  // batches
+
+}  // namespace
 
 HRESULT BufferMemory::Create(UINT size, DWORD usage, D3DPOOL pool) {
   if (!size || usage & ~(D3DUSAGE_WRITEONLY | D3DUSAGE_DYNAMIC) || pool != D3DPOOL_DEFAULT) {
@@ -21,12 +26,18 @@ HRESULT BufferMemory::Create(UINT size, DWORD usage, D3DPOOL pool) {
 HRESULT BufferMemory::Map(UINT offset, UINT size, void** data, DWORD flags) {
   *data = nullptr;
   if (offset >= size_ || size > size_ - offset) return Refuse("a lock leaves its buffer");
+  // Only what no draw reads is written then.
+  const bool stays = flags & D3DLOCK_NOOVERWRITE;
+  if (stays && !is_dynamic_) return Refuse("only dynamic buffers are written while they are read");
   const auto lock = recorder_->Lock();
   if (!(flags & D3DLOCK_READONLY)) {
-    if (!recorder_->IsDone(current_.batch) && !Move(!(flags & D3DLOCK_DISCARD))) {
-      return E_OUTOFMEMORY;
+    if (!stays) {
+      if (!recorder_->IsDone(current_.batch) && !Move(!(flags & D3DLOCK_DISCARD))) {
+        return E_OUTOFMEMORY;
+      }
+      current_.batch = 0;
     }
-    current_.batch = 0;
+    written_ = recorder_->batch();
     copy_ = {};
   }
   *data = current_->data() + offset;
@@ -35,7 +46,8 @@ HRESULT BufferMemory::Map(UINT offset, UINT size, void** data, DWORD flags) {
 
 VkBuffer BufferMemory::Use() {
   const bool is_of_earlier_batch = current_.batch && current_.batch != recorder_->batch();
-  if (is_of_earlier_batch && !is_dynamic_) {
+  const bool rests = !is_dynamic_ || recorder_->batch() - written_ > kRestOfDynamic;
+  if (is_of_earlier_batch && rests) {
     if (copy_.object) return recorder_->Use(copy_).handle();
     copy_.object = Buffer::Create(recorder_->device().memory(), MemoryKind::kDevice, size_);
     if (copy_.object) recorder_->CopyAtEnd(current_, copy_);

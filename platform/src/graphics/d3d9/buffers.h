@@ -2,7 +2,7 @@
 // while draws still wait for it moves to other memory.
 //
 // A card reads that memory over the bus. So a buffer that is drawn unchanged in a second batch gets
-// a copy in the card's own, which later batches read.
+// a copy in the card's own, which later batches read. A dynamic one first has to rest for a while.
 #pragma once
 
 #include "d3d9/recorder.h"
@@ -30,6 +30,7 @@ class BufferMemory {
   bool is_dynamic_ = false;
   Used<graphics::Buffer> current_;  // of no batch until what was written is drawn
   Used<graphics::Buffer> copy_;
+  uint64_t written_ = 0;                    // the batch that was being recorded then
   RingQueue<Used<graphics::Buffer>> left_;  // of a dynamic buffer, the oldest first
 };
 

@@ -5,6 +5,7 @@
 
 #include "d3d9/guest_memory.h"
 #include "d3d9/resources/primitives.h"
+#include "d3d9/resources/wild_range.h"
 #include "d3d9/timing.h"
 #include "overlay/overlay.h"
 #include "override_support.h"
@@ -35,6 +36,15 @@ std::optional<RECT> ReadRect(uint32_t address) {
   const auto* const rect = GuestRecordAt<GuestRect>(address);
   if (!rect) return std::nullopt;
   return RECT{rect->left, rect->top, rect->right, rect->bottom};
+}
+
+// Nothing when there is no object.
+std::optional<SurfaceDesc> ReadSurface(uint32_t address) {
+  if (!address) return SurfaceDesc{};
+  const auto* const surface = GuestRecordAt<GuestSurface>(address);
+  if (surface) return SurfaceDesc{address, *surface};
+  ReportWildRange("surface", address, sizeof(GuestSurface));
+  return std::nullopt;
 }
 
 POINT ReadPoint(uint32_t address) {
@@ -201,12 +211,15 @@ void Renderer::Resolve(uint32_t dest_texture, uint32_t source_rect, uint32_t des
 }
 
 void Renderer::SetRenderTarget(uint32_t index, uint32_t surface) {
-  if (index >= xenos::kColorTargetCount) return;
-  WithSession([&](Session& session) { session.RecordTarget({index, surface}); });
+  const std::optional<SurfaceDesc> target = ReadSurface(surface);
+  if (index >= xenos::kColorTargetCount || !target) return;
+  WithSession([&](Session& session) { session.RecordTarget({index, *target}); });
 }
 
 void Renderer::SetDepthStencilSurface(uint32_t surface) {
-  WithSession([&](Session& session) { session.Record(DepthStencilCommand{surface}); });
+  const std::optional<SurfaceDesc> target = ReadSurface(surface);
+  if (!target) return;
+  WithSession([&](Session& session) { session.Record(DepthStencilCommand{*target}); });
 }
 
 void Renderer::InvalidateRange(uint32_t address, uint32_t length) {

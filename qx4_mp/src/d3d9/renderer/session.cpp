@@ -142,8 +142,8 @@ void Renderer::Session::Record(const CommandRecord& record) {
 }
 
 void Renderer::Session::RecordTarget(const RenderTargetCommand& command) {
-  const auto* const surface = GuestRecordAt<GuestSurface>(command.surface);
-  if (command.index == 0 && surface) recorded_target_size_ = {surface->width(), surface->height()};
+  const auto& [address, object] = command.surface;
+  if (command.index == 0 && address) recorded_target_size_ = {object.width(), object.height()};
   Record(command);
 }
 

@@ -16,6 +16,7 @@ namespace {
 
 constexpr uint64_t kEvictionPeriod = 300;  // frames
 constexpr uint64_t kEvictionAge = 600;
+constexpr uint64_t kGeometryEvictionPeriod = 16;
 
 }  // namespace
 
@@ -58,6 +59,10 @@ void ResourceTracker::AdvanceFrame() {
   ExpireDumpBudgets(*state_);
   DrainMemoryWrites();
   resources_->mirror.Prefill();
+  if (state_->frame % kGeometryEvictionPeriod == 0) {
+    resources_->vertex_buffers.Evict();
+    resources_->index_buffers.Evict();
+  }
   if (state_->frame >= kEvictionAge && state_->frame % kEvictionPeriod == 0) EvictUnusedResources();
 }
 
@@ -70,8 +75,6 @@ void ResourceTracker::DrainMemoryWrites() {
 
 void ResourceTracker::EvictUnusedResources() {
   const uint64_t oldest_kept = state_->frame - kEvictionAge;
-  resources_->vertex_buffers.Evict(oldest_kept);
-  resources_->index_buffers.Evict(oldest_kept);
   if (FLAGS(qx4_d3d9_evict_textures)) resources_->textures.Evict(oldest_kept);
   resources_->largest_textures.Evict(oldest_kept);
 }
@@ -108,22 +111,17 @@ const VertexLayout* ResourceTracker::GetShaderVertexLayout(uint32_t vertex_shade
 }
 
 StreamBuffer ResourceTracker::GetVertexBuffer(const VertexStreamDesc& desc, uint32_t stream,
-                                              const VertexLayout& layout,
-                                              uint32_t needed_vertices) {
+                                              const VertexLayout& layout, ItemRange drawn) {
   if (!resources_) return {};
-  return resources_->vertex_buffers.Get(desc, stream, layout, needed_vertices);
+  return resources_->vertex_buffers.Get(desc, stream, layout, drawn);
 }
 
 VertexStreamDesc ResourceTracker::last_vertex_source() const {
   return resources_ ? resources_->vertex_buffers.last_source() : VertexStreamDesc{};
 }
 
-IDirect3DIndexBuffer9* ResourceTracker::GetIndexBuffer(const IndexBufferDesc& desc) {
-  return resources_ ? resources_->index_buffers.Get(desc) : nullptr;
-}
-
-uint32_t ResourceTracker::MaxIndex(const IndexBufferDesc& desc, uint32_t start, uint32_t count) {
-  return resources_ ? resources_->index_buffers.MaxIndex(desc, start, count) : 0;
+IndexedVertices ResourceTracker::GetIndexBuffer(const IndexBufferDesc& desc, ItemRange drawn) {
+  return resources_ ? resources_->index_buffers.Get(desc, drawn) : IndexedVertices{};
 }
 
 // Textures
@@ -169,16 +167,17 @@ void ResourceTracker::SetBackBuffer(IDirect3DSurface9* back_buffer, uint32_t wid
   if (resources_) resources_->surfaces.SetBackBuffer(back_buffer, width, height);
 }
 
-IDirect3DSurface9* ResourceTracker::GetRenderTargetSurface(uint32_t surface, uint32_t index) {
+IDirect3DSurface9* ResourceTracker::GetRenderTargetSurface(const SurfaceDesc& surface,
+                                                           uint32_t index) {
   return resources_ ? resources_->surfaces.GetColor(surface, index) : nullptr;
 }
 
-IDirect3DSurface9* ResourceTracker::GetDepthSurface(uint32_t surface, uint32_t color_width,
-                                                    uint32_t color_height) {
+IDirect3DSurface9* ResourceTracker::GetDepthSurface(const SurfaceDesc& surface,
+                                                    uint32_t color_width, uint32_t color_height) {
   return resources_ ? resources_->surfaces.GetDepth(surface, color_width, color_height) : nullptr;
 }
 
-IDirect3DTexture9* ResourceTracker::FindDepthTexture(uint32_t surface) {
+IDirect3DTexture9* ResourceTracker::FindDepthTexture(const SurfaceDesc& surface) {
   return resources_ ? resources_->surfaces.FindDepthTexture(surface) : nullptr;
 }
 

@@ -40,13 +40,11 @@ class ResourceTracker {
   const VertexLayout* GetVertexLayout(uint32_t declaration, const StreamStrides& strides);
   const VertexLayout* GetShaderVertexLayout(uint32_t vertex_shader, uint32_t variant,
                                             uint32_t user_stride, const StreamStrides& strides);
-  // `needed_vertices`: 0 for all that the stream has.
+  // These two hold what is about to be drawn.
   StreamBuffer GetVertexBuffer(const VertexStreamDesc& desc, uint32_t stream,
-                               const VertexLayout& layout, uint32_t needed_vertices);
+                               const VertexLayout& layout, ItemRange drawn);
+  IndexedVertices GetIndexBuffer(const IndexBufferDesc& desc, ItemRange drawn);
   VertexStreamDesc last_vertex_source() const;
-  IDirect3DIndexBuffer9* GetIndexBuffer(const IndexBufferDesc& desc);
-  // Of the indices that GetIndexBuffer has read.
-  uint32_t MaxIndex(const IndexBufferDesc& desc, uint32_t start, uint32_t count);
   // Returns the stride of `out`, 0 when it cannot be made.
   uint32_t ConvertUserVertices(uint32_t address, uint32_t count, uint32_t stride,
                                const VertexLayout& layout, std::vector<uint8_t>& out);
@@ -61,11 +59,12 @@ class ResourceTracker {
   IDirect3DBaseTexture9* white_texture() const;
   void SetMaterialFilter(bool armed, bool match);
 
-  // Surfaces and resolves. `surface` is the address of the guest's object.
+  // Surfaces and resolves.
   void SetBackBuffer(IDirect3DSurface9* back_buffer, uint32_t width, uint32_t height);
-  IDirect3DSurface9* GetRenderTargetSurface(uint32_t surface, uint32_t index);
-  IDirect3DSurface9* GetDepthSurface(uint32_t surface, uint32_t color_width, uint32_t color_height);
-  IDirect3DTexture9* FindDepthTexture(uint32_t surface);
+  IDirect3DSurface9* GetRenderTargetSurface(const SurfaceDesc& surface, uint32_t index);
+  IDirect3DSurface9* GetDepthSurface(const SurfaceDesc& surface, uint32_t color_width,
+                                     uint32_t color_height);
+  IDirect3DTexture9* FindDepthTexture(const SurfaceDesc& surface);
   // The recording thread's, also while another executes.
   bool WantResolveWriteback(const TextureFetchDesc& destination);
   // `writes_before` of the two that follow: what the guest writes from here on is newer.

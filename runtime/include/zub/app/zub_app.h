@@ -95,7 +95,7 @@ class ZubApp : public ui::WindowedApp, public ui::WindowListener, public ui::Win
   void ToggleDebugOverlay();
   void ToggleConsole();
   void ToggleSettings();
-  void HandleSettingsChange(std::string_view flag, std::string_view value);
+  void FollowFullscreenFlag();
 
   ResumeCallback MakeResumeCallback();
   bool LoadTitle(const std::string& entry_path, const std::filesystem::path& host_path);
@@ -104,7 +104,6 @@ class ZubApp : public ui::WindowedApp, public ui::WindowListener, public ui::Win
   void WaitForTitle(system::XThread* main_thread);
   void EndTitle();
   void LimitShutdownTime();
-  void NoteOverlays();
 
   const PPCImageInfo image_info_;
   PathConfig paths_;

@@ -56,6 +56,8 @@ class DebugOverlayDialog final : public ImGuiDialog {
 
  private:
   void OnDraw(ImGuiIO& io) override;
+  // It is there to be watched while playing.
+  bool NeedsPointer() const override { return false; }
 
   StatsSource stats_source_;
 };
@@ -102,13 +104,8 @@ class ConsoleDialog final : public ImGuiDialog {
 // Every flag, to be looked at and changed.
 class SettingsDialog final : public ImGuiDialog {
  public:
-  // Told of every change that the flag has accepted.
-  using ChangeHook = std::function<void(std::string_view name, std::string_view value)>;
-
-  SettingsDialog(ImGuiDrawer* drawer, std::filesystem::path config_path, ChangeHook change_hook)
-      : ImGuiDialog(drawer),
-        config_path_(std::move(config_path)),
-        change_hook_(std::move(change_hook)) {}
+  SettingsDialog(ImGuiDrawer* drawer, std::filesystem::path config_path)
+      : ImGuiDialog(drawer), config_path_(std::move(config_path)) {}
 
  private:
   struct CatNode;
@@ -122,10 +119,8 @@ class SettingsDialog final : public ImGuiDialog {
   void DrawEditorRow(const cvar::FlagEntry& flag);
   void DrawKeyBindingRow(const cvar::FlagEntry& flag);
   void AwaitKey(const cvar::FlagEntry& flag);
-  void ApplyFlagValue(std::string_view name, std::string_view value);
 
   const std::filesystem::path config_path_;
-  const ChangeHook change_hook_;
   std::array<char, 128> search_{};
   std::string selected_category_;  // empty: all
   std::string rebinding_flag_;     // the one that waits for a key

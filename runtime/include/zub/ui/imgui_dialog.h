@@ -38,6 +38,8 @@ class ImGuiDialog {
 
   // For the drawer. The dialog may be gone afterwards.
   void DrawFrame();
+  // Whether the game has to give up the pointer for it.
+  virtual bool NeedsPointer() const { return true; }
 
  protected:
   virtual void OnDraw(ImGuiIO& /*io*/) {}

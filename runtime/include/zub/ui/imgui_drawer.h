@@ -11,6 +11,7 @@
 #include <memory>
 #include <optional>
 #include <span>
+#include <utility>
 #include <vector>
 
 #include "zub/ui/ui_drawer.h"
@@ -45,13 +46,14 @@ class ImGuiDrawer final : private UIDrawer {
   void RegisterDialog(ImGuiDialog* dialog);
   void UnregisterDialog(ImGuiDialog* dialog);
 
+  // Told when the first dialog that needs the pointer is there, and when the last one has gone.
+  void SetPointerHook(std::function<void(bool is_needed)> hook) { pointer_hook_ = std::move(hook); }
+
   // Makes the drawer's context the current one.
   ImGuiIO& AcquireIo();
 
-  // Whether a dialog has the mouse, or is being typed into. Any thread.
-  bool wants_input() const { return wants_input_; }
-  // Until the next frame says more.
-  void TakeInputFromGame() { wants_input_ = true; }
+  // Whether a dialog has the pointer, or the keys. Any thread.
+  bool wants_input() const;
 
  private:
   void PaintUI(UIDrawContext& context) override;
@@ -63,6 +65,7 @@ class ImGuiDrawer final : private UIDrawer {
   void DrawDialogs();
   void SubmitDrawData(const ImDrawData& data, UIDrawContext& context);
   void SubmitBatch(const ImDrawList& list, std::span<const ImDrawCmd> commands);
+  void AskForPointer();
   void DetachWhenEmpty();
 
   Window* const window_;
@@ -75,7 +78,9 @@ class ImGuiDrawer final : private UIDrawer {
   std::vector<ImGuiDialog*> dialogs_;
   std::optional<size_t> next_dialog_;  // while they are drawn
   uint64_t last_frame_ticks_;
-  std::atomic<bool> wants_input_{false};
+  std::atomic<bool> has_keys_{false};
+  std::function<void(bool)> pointer_hook_;
+  bool pointer_is_needed_ = false;
 };
 
 }  // namespace zub::ui

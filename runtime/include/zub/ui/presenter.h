@@ -110,10 +110,9 @@ class Presenter : public WindowPresenter {
   // For PaintAndPresent, the first also for captures.
   GuestOutputMailbox::Consumed ConsumeGuestOutput() { return mailbox_.Consume(); }
   const GuestOutputPaintSettings& paint_settings() const { return paint_settings_; }
+  // For what is painted next: the window learns where the picture is.
   GuestOutputPaintFlow GetGuestOutputPaintFlow(const GuestOutputInfo& info, PixelSize render_target,
-                                               const GuestOutputPaintSettings& settings) const {
-    return ComputeGuestOutputPaintFlow(info, surface_size_, render_target, settings);
-  }
+                                               const GuestOutputPaintSettings& settings);
   void PaintUIDrawersFromUIThread(UIDrawContext& context) { ui_drawers_.Paint(context); }
 
  private:

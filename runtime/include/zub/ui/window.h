@@ -3,14 +3,18 @@
 // The platform's subclass makes the wishes true and reports what happens through the entry points
 // whose names begin with On. Whomever the window calls (listeners, presenter, platform) may close
 // it or even destroy it. So whoever goes on with the window after such a call asks a
-// WindowDestructionReceiver first. Everything belongs to the UI thread, except ApplyPaintRequest.
+// WindowDestructionReceiver first. Everything belongs to the UI thread, except ApplyPaintRequest,
+// pointer_owner and the picture's place.
 #pragma once
 
+#include <atomic>
+#include <bitset>
 #include <cstddef>
 #include <cstdint>
 #include <limits>
 #include <map>
 #include <memory>
+#include <mutex>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -101,15 +105,25 @@ class Window {
   void RequestFocus();
   void AttachPresenter(WindowPresenter* presenter);
 
+  // The overlay that the pointer belongs to; null while it is the game's. While it is hidden it is
+  // the game's and lies on nothing. Otherwise it belongs to the topmost overlay under it, and never
+  // changes hands while a button is down.
+  const WindowInputListener* pointer_owner() const { return pointer_owner_; }
+  // For an overlay that has come, gone or moved under it.
+  void FindPointerOwner();
+  void MoveCursor(POINT client_position);
+
+  // Where in the client area the game's picture is. Whoever shows it says so, unless it fills the
+  // window.
+  void NotePicture(const std::optional<RECT>& place);
+  std::optional<RECT> picture() const;
+
   // What the platform does for the window.
   virtual uint32_t BaseDpi() const { return platform::kBaseDpi; }
   virtual HWND NativeHandle() const { return nullptr; }
   virtual uint32_t CurrentDpi() const { return BaseDpi(); }
   // False while another program holds the pointer.
   virtual bool ConfineCursor(bool /*confine*/) { return true; }
-  virtual void MoveCursor(POINT /*client_position*/) {}
-  // Where the pointer is over the client area, as far as events tell.
-  virtual std::optional<POINT> PointerPosition() const { return std::nullopt; }
   // Characters come only while they are accepted, so that no input method takes the keys that play.
   virtual void AcceptText(bool /*accept*/) {}
   virtual void ApplyCloseRequest() = 0;
@@ -130,6 +144,7 @@ class Window {
   virtual void ApplyMouseCapture() {}
   virtual void ApplyMouseRelease() {}
   virtual void ApplyCursorVisibility(CursorVisibility /*old_visibility*/) {}
+  virtual void ApplyCursorPosition(POINT /*client_position*/) {}
   virtual void ApplyFocus() {}
   virtual std::unique_ptr<Surface> MakeSurface(uint32_t surface_kinds) = 0;
 
@@ -179,8 +194,14 @@ class Window {
 
   template <class Event>
   void DispatchToListeners(void (WindowListener::*operation)(Event&), Event& event);
+  template <class Event, class Hears>
+  void DispatchToInputListeners(void (WindowInputListener::*operation)(Event&), Event& event,
+                                Hears hears);
   template <class Event>
   void DispatchToInputListeners(void (WindowInputListener::*operation)(Event&), Event& event);
+  template <class Event>
+  void DispatchToPointerOwner(void (WindowInputListener::*operation)(Event&), Event& event);
+  bool FollowPointer(const MouseEvent& event);
   void EndDispatch();
   void EraseInputListener(InputListeners::iterator entry);
   void ResetPresenterSurface(bool create);
@@ -201,10 +222,16 @@ class Window {
   std::unique_ptr<MenuItem> main_menu_;
   uint32_t mouse_capture_count_ = 0;
   CursorVisibility cursor_visibility_ = CursorVisibility::kVisible;
+  std::optional<POINT> pointer_;  // while it is over the client area, as far as events tell
+  std::bitset<8> buttons_down_;   // by MouseEvent::Button
+  std::atomic<const WindowInputListener*> pointer_owner_ = nullptr;
   bool has_focus_ = false;
   WindowPresenter* presenter_ = nullptr;
   std::unique_ptr<Surface> presenter_surface_;  // while a presenter is attached and it is open
   bool painting_ = false;
+
+  mutable std::mutex picture_mutex_;
+  std::optional<RECT> picture_;
 };
 
 }  // namespace zub::ui

@@ -1,9 +1,16 @@
 // Who wants to know what happens to a window. All calls come on the UI thread.
 #pragma once
 
+#include <cstdint>
+
+#include "platform/types.h"
 #include "zub/ui/ui_event.h"
 
 namespace zub::ui {
+
+// Of input listeners. The overlays see keys before the game does.
+inline constexpr uint64_t kGameZOrder = 0;
+inline constexpr uint64_t kOverlayZOrder = 64;
 
 class WindowListener {
  public:
@@ -25,12 +32,18 @@ class WindowInputListener {
   virtual void OnKeyDown(KeyEvent&) {}
   virtual void OnKeyUp(KeyEvent&) {}
   virtual void OnKeyChar(KeyEvent&) {}
+
+  // The mouse is only for whom the pointer belongs to (Window::pointer_owner), but everybody hears
+  // of buttons that go up.
   virtual void OnMouseDown(MouseEvent&) {}
   virtual void OnMouseMove(MouseEvent&) {}
   virtual void OnMouseUp(MouseEvent&) {}
   virtual void OnMouseWheel(MouseEvent&) {}
-  virtual void OnMouseLeave(MouseEvent&) {}
+  virtual void OnMouseLeave(MouseEvent&) {}  // it belongs to somebody else now, or to nobody
   virtual void OnRawMouseMove(RawMouseEvent&) {}
+  // Of an overlay: whether something of it is at that place of the client area.
+  virtual bool LiesAt(POINT) const { return false; }
+
   virtual void OnTouchEvent(TouchEvent&) {}
 };
 

@@ -1,6 +1,5 @@
 #include "mnk/host_cursor.h"
 
-#include <cstdlib>
 #include <utility>
 
 #include "zub/ui/app_context.h"
@@ -44,18 +43,18 @@ SIZE HostCursor::client_size() const {
   return client_size_;
 }
 
+RECT HostCursor::picture() const {
+  const std::lock_guard lock(mutex_);
+  const RECT client_area = {0, 0, client_size_.cx, client_size_.cy};
+  return window_ ? window_->picture().value_or(client_area) : client_area;
+}
+
 std::optional<POINT> HostCursor::position() const {
   const std::lock_guard lock(mutex_);
   // While a button is held, the window hears of positions outside it.
   const bool within = position_.x >= 0 && position_.x < client_size_.cx && position_.y >= 0 &&
                       position_.y < client_size_.cy;
   return inside_ && within ? std::optional(position_) : std::nullopt;
-}
-
-bool HostCursor::IsNearCenter() const {
-  const auto is_near = [](LONG at, LONG size) { return std::abs(at - size / 2) <= size / 4; };
-  const std::lock_guard lock(mutex_);
-  return is_near(position_.x, client_size_.cx) && is_near(position_.y, client_size_.cy);
 }
 
 void HostCursor::Capture(bool captured) {
@@ -94,16 +93,19 @@ void HostCursor::ApplyWishes() {
   ui::Window* const window = window_;
   const bool capture = wants_capture_;
   const bool changes = capture != captured_;
-  std::optional<POINT> position = std::exchange(wanted_position_, std::nullopt);
+  const std::optional<POINT> position = std::exchange(wanted_position_, std::nullopt);
   const POINT center = {client_size_.cx / 2, client_size_.cy / 2};
   lock.unlock();
   if (!window) return;
 
-  if (changes && TryToCapture(*window, capture) && capture) position = center;
-  if (position) {
-    window->MoveCursor(*position);
-    NotePosition(*position);
-  }
+  const auto move_to = [&](POINT place) {
+    window->MoveCursor(place);
+    NotePosition(place);
+  };
+  // Before it is shown again, and not away from another window that has got it.
+  if (changes && !capture && window->has_focus()) move_to(center);
+  if (changes && TryToCapture(*window, capture) && capture) return move_to(center);
+  if (position) move_to(*position);
 }
 
 bool HostCursor::TryToCapture(ui::Window& window, bool capture) {

@@ -28,12 +28,13 @@ class HostCursor : public std::enable_shared_from_this<HostCursor> {
 
   // Any thread.
   SIZE client_size() const;
+  // The part of the client area that shows the game's picture.
+  RECT picture() const;
   // None while it is outside the client area.
   std::optional<POINT> position() const;
-  bool IsNearCenter() const;
-  // A captured cursor is hidden and cannot leave the window, in whose middle it begins. While
-  // another program holds the pointer, as a window manager does that moves a window, nothing comes
-  // of the wish, and it has to be repeated.
+  // A captured cursor is hidden and cannot leave the window. It begins in the middle, and comes
+  // back there. While another program holds the pointer, as a window manager does that moves a
+  // window, nothing comes of the wish, and it has to be repeated.
   void Capture(bool captured);
   bool is_captured() const;
   // These do not count as motion.

@@ -1,5 +1,6 @@
 #include "mnk/keys.h"
 
+#include "platform/virtual_keys.h"
 #include "platform/xinput.h"
 #include "zub/core/flags.h"
 #include "zub/ui/key_bindings.h"
@@ -59,6 +60,12 @@ void Keys::Press(uint16_t code) {
 
 void Keys::Release(uint16_t code) {
   if (code < held_.size()) held_[code] = false;
+}
+
+void Keys::ReleaseMouseButtons() {
+  for (const uint16_t button : {VK_LBUTTON, VK_RBUTTON, VK_MBUTTON}) {
+    held_[button] = tapped_[button] = false;
+  }
 }
 
 uint16_t Keys::Buttons() const {

@@ -44,6 +44,8 @@ class Keys {
   void Press(uint16_t code);
   void Release(uint16_t code);
   void ReleaseAll() { held_ = tapped_ = {}; }
+  // They click in menus and are other controls in the game, and a press means what it began as.
+  void ReleaseMouseButtons();
 
   // A key counts until the end of the poll after its press, however soon it was released.
   bool IsDown(Control control) const { return (held_ | tapped_)[CodeOf(control)]; }

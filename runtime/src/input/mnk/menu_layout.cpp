@@ -3,9 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "zub/core/display_settings.h"
 #include "zub/input/mnk/flags.h"
-#include "zub/ui/paint_flow.h"
 
 namespace zub::input::mnk {
 namespace {
@@ -19,16 +17,10 @@ bool IsInBand(double across, double begin, double end) {
   return across >= begin && across <= std::clamp(end, begin, 1.0);
 }
 
-// The video mode's, unless the setting names another one.
-ui::PixelSize PictureShape() {
-  constexpr double kUsualAspect = 16.0 / 9.0;
-  constexpr double kRounding = 1e-6;  // of the configuration file
-  const double aspect = FLAGS(mnk_menu_hover_viewport_aspect);
-  if (std::abs(aspect - kUsualAspect) > kRounding) {
-    return {static_cast<uint32_t>(std::max(0.1, aspect) * 1000), 1000};
-  }
-  const ui::VideoMode mode = ui::CurrentVideoMode();
-  return {mode.width, mode.height};
+MenuViewport Centre(SIZE window, double aspect) {
+  const double width = std::min<double>(window.cx, window.cy * aspect);
+  const double height = std::min<double>(window.cy, window.cx / aspect);
+  return {(window.cx - width) / 2, (window.cy - height) / 2, width, height};
 }
 
 // Items at even steps along one axis.
@@ -51,22 +43,22 @@ struct Items {
 
 }  // namespace
 
-std::optional<MenuViewport> MenuViewportOf(SIZE client_size) {
-  if (client_size.cx <= 0 || client_size.cy <= 0) return std::nullopt;
-  const ui::PixelSize window = {static_cast<uint32_t>(client_size.cx),
-                                static_cast<uint32_t>(client_size.cy)};
-  const ui::PixelSize picture = FLAGS(mnk_menu_hover_game_viewport) ? PictureShape() : window;
-  const auto shown = ui::ComputeGuestOutputPaintFlow(
-      {picture.width, picture.height, picture.width, picture.height}, window, window,
-      ui::GuestOutputPaintSettings::FromFlags());
-  if (!shown.pass) return std::nullopt;
-  const auto& [effect, x, y, size] = *shown.pass;
-  return {{static_cast<double>(x), static_cast<double>(y), static_cast<double>(size.width),
-           static_cast<double>(size.height)}};
+std::optional<MenuViewport> FindMenuViewport(const HostCursor& cursor) {
+  constexpr double kUsualAspect = 16.0 / 9.0;
+  constexpr double kRounding = 1e-6;  // of the configuration file
+  const SIZE window = cursor.client_size();
+  if (window.cx <= 0 || window.cy <= 0) return std::nullopt;
+  if (!FLAGS(mnk_menu_hover_game_viewport)) return Centre(window, double(window.cx) / window.cy);
+  // The picture's own shape, unless the setting names one.
+  const double aspect = FLAGS(mnk_menu_hover_viewport_aspect);
+  if (std::abs(aspect - kUsualAspect) > kRounding) return Centre(window, std::max(0.1, aspect));
+  const RECT picture = cursor.picture();
+  return MenuViewport(picture.left, picture.top, picture.right - picture.left,
+                      picture.bottom - picture.top);
 }
 
-std::optional<MenuPoint> MapPointerToMenuViewport(SIZE client_size, POINT pointer) {
-  const std::optional<MenuViewport> viewport = MenuViewportOf(client_size);
+std::optional<MenuPoint> MapPointerToMenuViewport(const HostCursor& cursor, POINT pointer) {
+  const std::optional<MenuViewport> viewport = FindMenuViewport(cursor);
   if (!viewport) return std::nullopt;
   const double x = (pointer.x - viewport->left) / viewport->width;
   const double y = (pointer.y - viewport->top) / viewport->height;

@@ -4,6 +4,7 @@
 
 #include <optional>
 
+#include "mnk/host_cursor.h"
 #include "platform/types.h"
 
 namespace zub::input::mnk {
@@ -22,10 +23,10 @@ struct MenuPoint {
   double y;
 };
 
-// Where the window shows the picture. None for a window without a size.
-std::optional<MenuViewport> MenuViewportOf(SIZE client_size);
+// None for a window without a size.
+std::optional<MenuViewport> FindMenuViewport(const HostCursor& cursor);
 // None beside the viewport.
-std::optional<MenuPoint> MapPointerToMenuViewport(SIZE client_size, POINT pointer);
+std::optional<MenuPoint> MapPointerToMenuViewport(const HostCursor& cursor, POINT pointer);
 
 int MenuRowCount();
 int MenuColumnCount();

@@ -28,7 +28,7 @@ bool MenuPointer::Track() {
 
 std::optional<MenuPoint> MenuPointer::InMenu() const {
   if (!position_ || is_aside_) return std::nullopt;
-  return MapPointerToMenuViewport(cursor_.client_size(), *position_);
+  return MapPointerToMenuViewport(cursor_, *position_);
 }
 
 // Rows follow either the position or the motion.
@@ -58,7 +58,7 @@ void MenuPointer::PlaceVirtualCursor(VirtualCursor wanted, const MenuViewport& v
 
 // It begins where the host's cursor is, else in the middle.
 void MenuPointer::InitVirtualCursor() {
-  const std::optional<MenuViewport> viewport = MenuViewportOf(cursor_.client_size());
+  const std::optional<MenuViewport> viewport = FindMenuViewport(cursor_);
   if (!viewport) return position_.reset();
   VirtualCursor start = {viewport->left + viewport->width / 2,
                          viewport->top + viewport->height / 2};
@@ -70,7 +70,7 @@ void MenuPointer::InitVirtualCursor() {
 
 void MenuPointer::MoveVirtualCursor(POINT counts) {
   InitVirtualCursor();
-  const std::optional<MenuViewport> viewport = MenuViewportOf(cursor_.client_size());
+  const std::optional<MenuViewport> viewport = FindMenuViewport(cursor_);
   if (!viewport || !position_) return;
   const POINT before = *position_;
   const double scale = FLAGS(mnk_menu_virtual_cursor_sensitivity);

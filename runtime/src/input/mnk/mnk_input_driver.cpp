@@ -17,7 +17,6 @@ namespace {
 
 using Button = ui::MouseEvent::Button;
 
-constexpr uint64_t kZOrder = 0;  // below the overlays
 constexpr size_t kMaxKeystrokes = 256;
 constexpr int kClearTilt = INT16_MAX / 3;  // more than a worn stick has by itself
 
@@ -88,12 +87,11 @@ X_RESULT MnkInputDriver::GetState(uint32_t user, X_INPUT_STATE* state) {
     pad.wButtons |= keys_.Buttons();
     if (std::exchange(start_is_due_, false)) pad.wButtons |= XINPUT_GAMEPAD_START;
     keys_.EndPoll();
-    ++packet_number_;
   } else {
     ReleaseKeys();
     ClearMenuPointer();
   }
-  *state = {packet_number_, ToGuest(pad)};
+  *state = {++packet_number_, ToGuest(pad)};
   return FLAGS(mnk_mode) ? X_ERROR_SUCCESS : X_ERROR_DEVICE_NOT_CONNECTED;
 }
 
@@ -144,7 +142,8 @@ void MnkInputDriver::OnKeyDown(ui::KeyEvent& event) {
   if (!FLAGS(mnk_mode)) return;
   if (key == VK_ESCAPE) return HandleEscape();
 
-  keys_.Press(key);
+  // What went down elsewhere, and is still held, is not for the title.
+  if (!event.previously_down) keys_.Press(key);
   if (keys_.IsBound(key, Control::kLeftStickPress, Control::kRightStickPress)) {
     TakeMouseForLooking();
   }
@@ -224,9 +223,9 @@ void MnkInputDriver::OnMouseDown(ui::MouseEvent& event) {
     menu_.pointer().OnCursorAt(position, {});
   }
   const uint16_t key = KeyOf(event.button);
-  keys_.Press(key);
   if (key == VK_LBUTTON && !turns_view_) menu_.OnClick();
   if (key == VK_RBUTTON || key == VK_MBUTTON) TakeMouseForLooking();
+  keys_.Press(key);
 }
 
 void MnkInputDriver::OnMouseUp(ui::MouseEvent& event) {
@@ -270,7 +269,7 @@ void MnkInputDriver::OnWindowAvailable(ui::Window* window) {
   window_ = window;
   cursor_->Attach(window);
   NoteClientSize();
-  window->AttachInputListener(this, kZOrder);
+  window->AttachInputListener(this, ui::kGameZOrder);
   window->AttachListener(this);
   const std::lock_guard lock(state_mutex_);
   has_focus_ = window->has_focus();

@@ -34,16 +34,14 @@ void MnkInputDriver::ApplyMouseMode() {
   const bool turns_view = mouse_mode_ == MouseMode::kTurnsView && HasInput() && !overlay_is_open_;
   if (std::exchange(turns_view_, turns_view) != turns_view) {
     menu_.ResetMenuNavigation();
+    keys_.ReleaseMouseButtons();
     ClearLookMotion();
     // The next menu finds the pointer in the middle, where nobody has put it.
     if (turns_view) menu_.pointer().PutAside();
   }
   cursor_->Capture(turns_view);
   // Without the mouse's own counts the cursor's way is the motion, and needs room to all sides.
-  // With them it must not stray onto the debug overlay, which would take the input.
-  if (turns_view && cursor_->is_captured() && (!FLAGS(mnk_raw_mouse) || !cursor_->IsNearCenter())) {
-    cursor_->Center();
-  }
+  if (turns_view && cursor_->is_captured() && !FLAGS(mnk_raw_mouse)) cursor_->Center();
 }
 
 void MnkInputDriver::ClearLookMotion() {

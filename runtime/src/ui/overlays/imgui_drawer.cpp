@@ -66,6 +66,10 @@ ImGuiIO& ImGuiDrawer::AcquireIo() {
   return ImGui::GetIO();
 }
 
+bool ImGuiDrawer::wants_input() const {
+  return has_keys_ || window_->pointer_owner() == input_.get();
+}
+
 void ImGuiDrawer::AttachPresenter(Presenter* presenter) {
   if (presenter == presenter_) return;
   if (presenter_) presenter_->DetachUIDrawerFromUIThread(this);
@@ -97,7 +101,6 @@ void ImGuiDrawer::RegisterDialog(ImGuiDialog* dialog) {
   if (std::ranges::count(dialogs_, dialog)) return;
   if (!is_active()) {
     window_->AttachInputListener(input_.get(), z_order_);
-    input_->FindPointer();
     if (presenter_) presenter_->AttachUIDrawerFromUIThread(this, z_order_);
   }
   dialogs_.push_back(dialog);
@@ -108,7 +111,14 @@ void ImGuiDrawer::UnregisterDialog(ImGuiDialog* dialog) {
   if (found == dialogs_.end()) return;
   if (next_dialog_ && found < dialogs_.begin() + *next_dialog_) --*next_dialog_;
   dialogs_.erase(found);
+  AskForPointer();
   DetachWhenEmpty();
+}
+
+void ImGuiDrawer::AskForPointer() {
+  const bool is_needed = std::ranges::any_of(dialogs_, &ImGuiDialog::NeedsPointer);
+  if (!pointer_hook_ || std::exchange(pointer_is_needed_, is_needed) == is_needed) return;
+  pointer_hook_(is_needed);
 }
 
 void ImGuiDrawer::DetachWhenEmpty() {
@@ -116,7 +126,7 @@ void ImGuiDrawer::DetachWhenEmpty() {
   if (presenter_) presenter_->DetachUIDrawerFromUIThread(this);
   window_->DetachInputListener(input_.get());
   input_->ResetInputState();
-  wants_input_ = false;
+  has_keys_ = false;
   window_->AcceptText(false);
 }
 
@@ -129,6 +139,9 @@ void ImGuiDrawer::PaintUI(UIDrawContext& context) {
   AcquireIo();
   ImGui::Render();
   SubmitDrawData(*ImGui::GetDrawData(), context);
+  input_->NoteFrame();
+  AskForPointer();
+  window_->FindPointerOwner();
   DetachWhenEmpty();
   if (presenter_ && is_active()) presenter_->RequestUIPaintFromUIThread();
 }
@@ -143,7 +156,8 @@ void ImGuiDrawer::BeginFrame() {
   io.DisplaySize = ToImGuiUnits(*window_, window_->actual_width(), window_->actual_height());
   if (io.DisplaySize.x < old_size.x || io.DisplaySize.y < old_size.y) KeepDialogsInSight();
   ImGui::NewFrame();
-  wants_input_ = io.WantCaptureMouse || io.WantTextInput;
+  // A popup has them wherever the pointer is.
+  has_keys_ = io.WantTextInput || !context_->OpenPopupStack.empty();
   window_->AcceptText(io.WantTextInput);
 }
 

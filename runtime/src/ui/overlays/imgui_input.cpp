@@ -17,6 +17,7 @@ constexpr float kWheelNotch = 120;
 std::optional<ImGuiMouseButton> ButtonOf(const MouseEvent& event) {
   if (event.button == MouseEvent::Button::kLeft) return ImGuiMouseButton_Left;
   if (event.button == MouseEvent::Button::kRight) return ImGuiMouseButton_Right;
+  if (event.button == MouseEvent::Button::kMiddle) return ImGuiMouseButton_Middle;
   return std::nullopt;
 }
 
@@ -28,12 +29,9 @@ ImVec2 ToImGuiUnits(const Window& window, float x, float y) {
   return {x * window.BaseDpi() / dpi, y * window.BaseDpi() / dpi};
 }
 
-void ImGuiInput::FindPointer() {
-  if (const auto pointer = window_.PointerPosition()) SendPosition(pointer->x, pointer->y);
-}
-
 void ImGuiInput::ResetInputState() {
   ReleaseButtons();
+  cover_ = {};
   touch_pointer_id_.reset();
   ImGuiIO& io = drawer_.AcquireIo();
   io.ClearEventsQueue();
@@ -77,26 +75,16 @@ void ImGuiInput::TrackMousePosition(const MouseEvent& event) {
   SendPosition(event.x, event.y);
 }
 
-// What ImGui wants it says once a frame, and the pointer may have moved since.
-bool ImGuiInput::IsForDialogs(const MouseEvent& event) const {
-  if (drawer_.AcquireIo().Ctx->OpenPopupStack.Size) return true;
-  ImGuiWindow* window = nullptr;
-  ImGui::FindHoveredWindowEx(ToImGuiUnits(window_, event.x, event.y), false, &window, nullptr);
-  return window;
-}
-
 void ImGuiInput::OnMouseDown(MouseEvent& event) {
   TrackMousePosition(event);
   const std::optional<ImGuiMouseButton> button = ButtonOf(event);
-  if (!button || (buttons_down_.none() && !IsForDialogs(event))) return;
+  if (!button) return;
   if (buttons_down_.none()) window_.RequestMouseCapture();
   buttons_down_.set(*button);
   drawer_.AcquireIo().AddMouseButtonEvent(*button, true);
-  drawer_.TakeInputFromGame();
 }
 
 void ImGuiInput::OnMouseUp(MouseEvent& event) {
-  TrackMousePosition(event);
   if (const std::optional<ImGuiMouseButton> button = ButtonOf(event)) ReleaseButton(*button);
 }
 
@@ -110,12 +98,16 @@ void ImGuiInput::ReleaseButton(ImGuiMouseButton button) {
 void ImGuiInput::ReleaseButtons() {
   ReleaseButton(ImGuiMouseButton_Left);
   ReleaseButton(ImGuiMouseButton_Right);
+  ReleaseButton(ImGuiMouseButton_Middle);
 }
 
 void ImGuiInput::OnMouseWheel(MouseEvent& event) {
   TrackMousePosition(event);
-  if (!IsForDialogs(event)) return;
   drawer_.AcquireIo().AddMouseWheelEvent(0, event.scroll_y / kWheelNotch);
+}
+
+void ImGuiInput::OnMouseLeave(MouseEvent&) {
+  drawer_.AcquireIo().AddMousePosEvent(-FLT_MAX, -FLT_MAX);
 }
 
 // Touches

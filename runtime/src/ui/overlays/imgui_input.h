@@ -10,6 +10,7 @@
 #include <cstdint>
 #include <optional>
 
+#include "zub/ui/imgui_cover.h"
 #include "zub/ui/window_listener.h"
 
 namespace zub::ui {
@@ -23,34 +24,41 @@ class ImGuiInput final : public WindowInputListener {
  public:
   ImGuiInput(ImGuiDrawer& drawer, Window& window) : drawer_(drawer), window_(window) {}
 
-  // When it starts to listen: the pointer may rest where a dialog opens.
-  void FindPointer();
+  void NoteFrame() { cover_.NoteFrame(); }
   // Before it stops listening: no key or button stays down, and the mouse is let go.
   void ResetInputState();
 
  private:
-  void OnKeyDown(KeyEvent& event) override { SendKey(event.key_code, true); }
+  // ImGui repeats keys by itself. One that was down before a dialog opened must not answer it.
+  void OnKeyDown(KeyEvent& event) override {
+    if (!event.previously_down) SendKey(event.key_code, true);
+  }
   void OnKeyUp(KeyEvent& event) override { SendKey(event.key_code, false); }
   void OnKeyChar(KeyEvent& event) override;
   void OnMouseDown(MouseEvent& event) override;
   void OnMouseMove(MouseEvent& event) override { TrackMousePosition(event); }
   void OnMouseUp(MouseEvent& event) override;
   void OnMouseWheel(MouseEvent& event) override;
+  void OnMouseLeave(MouseEvent& event) override;
+  bool LiesAt(POINT place) const override {
+    return cover_.Includes(ToImGuiUnits(window_, place.x, place.y));
+  }
   void OnTouchEvent(TouchEvent& event) override;
 
   void SendKey(uint16_t code, bool down);
   void SendPosition(float x, float y);
   void TrackMousePosition(const MouseEvent& event);
-  bool IsForDialogs(const MouseEvent& event) const;
   void ReleaseButton(ImGuiMouseButton button);
   void ReleaseButtons();
   void EndTouch();
 
   ImGuiDrawer& drawer_;
   Window& window_;
+  ImGuiCover cover_;
   ImGuiKey last_pressed_key_ = ImGuiKey_None;  // that is no modifier
-  // Those of the real mouse, left and right. The window has the mouse captured while one is down.
-  std::bitset<2> buttons_down_;
+  // Those of the real mouse, by ImGui's numbers. The window has the mouse captured while one is
+  // down.
+  std::bitset<3> buttons_down_;
   std::optional<int32_t> touch_pointer_id_;  // the touch that plays the mouse
 };
 

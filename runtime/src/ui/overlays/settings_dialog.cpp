@@ -186,7 +186,7 @@ void SettingsDialog::DrawEditorRow(const FlagEntry& flag) {
   }
   MoveToValueColumn();
   ImGui::SetNextItemWidth(kEditorWidth);
-  if (const auto value = DrawFlagEditor(flag)) ApplyFlagValue(flag.name, *value);
+  if (const auto value = DrawFlagEditor(flag)) cvar::SetFlagByName(flag.name, *value);
 }
 
 void SettingsDialog::DrawKeyBindingRow(const FlagEntry& flag) {
@@ -201,14 +201,14 @@ void SettingsDialog::DrawKeyBindingRow(const FlagEntry& flag) {
     ImGui::SameLine();
     if (ImGui::SmallButton("Rebind##v")) rebinding_flag_ = flag.name;
     ImGui::SameLine();
-    if (ImGui::SmallButton("Reset##v")) ApplyFlagValue(flag.name, flag.default_value);
+    if (ImGui::SmallButton("Reset##v")) cvar::SetFlagByName(flag.name, flag.default_value);
   }
   WarnOfSharedKey(flag, key);
 }
 
 void SettingsDialog::AwaitKey(const FlagEntry& flag) {
   const auto bind = [&](const std::string& key_name) {
-    if (!key_name.empty()) ApplyFlagValue(flag.name, key_name);
+    if (!key_name.empty()) cvar::SetFlagByName(flag.name, key_name);
     rebinding_flag_.clear();
   };
   if (ImGui::IsKeyPressed(ImGuiKey_Escape)) return rebinding_flag_.clear();
@@ -219,10 +219,6 @@ void SettingsDialog::AwaitKey(const FlagEntry& flag) {
     const auto key = static_cast<ImGuiKey>(number);
     if (ImGui::IsKeyPressed(key)) return bind(KeyNameFromCode(VirtualKeyOf(key)));
   }
-}
-
-void SettingsDialog::ApplyFlagValue(std::string_view name, std::string_view value) {
-  if (cvar::SetFlagByName(name, value) && change_hook_) change_hook_(name, value);
 }
 
 }  // namespace zub::ui

@@ -90,6 +90,19 @@ Presenter::PaintResult Presenter::PaintAndNoteResult(bool paint_ui_drawers) {
   return result;
 }
 
+GuestOutputPaintFlow Presenter::GetGuestOutputPaintFlow(const GuestOutputInfo& info,
+                                                        PixelSize render_target,
+                                                        const GuestOutputPaintSettings& settings) {
+  const auto shown = ComputeGuestOutputPaintFlow(info, surface_size_, surface_size_, settings).pass;
+  std::optional<RECT> place;
+  if (shown) {
+    place = {shown->x, shown->y, shown->x + static_cast<LONG>(shown->size.width),
+             shown->y + static_cast<LONG>(shown->size.height)};
+  }
+  window_->NotePicture(place);
+  return ComputeGuestOutputPaintFlow(info, surface_size_, render_target, settings);
+}
+
 bool Presenter::ReportGpuLoss(PaintResult result, bool on_ui_thread) {
   if (result != PaintResult::kDeviceRemoved && result != PaintResult::kDeviceReset) return false;
   if (on_gpu_loss_) on_gpu_loss_(result == PaintResult::kDeviceReset, on_ui_thread);

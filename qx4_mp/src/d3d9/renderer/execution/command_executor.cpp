@@ -100,17 +100,19 @@ void CommandExecutor::ExecuteDraw(const DrawStateSnapshot& draw) {
   if (!ApplyShaders(draw)) return;
   stopwatch.Lap(times.shaders_ns);
 
-  IDirect3DIndexBuffer9* const indices = tracker_.GetIndexBuffer(draw.indices);
-  if (!indices) return ReportDroppedDraw("no index buffer");
-  if (uint64_t{range.start} + range.count > draw.indices.size / draw.indices.index_size) {
+  const int64_t end = int64_t{range.start} + range.count;
+  if (draw.indices.size && end > draw.indices.size / draw.indices.index_size) {
     return ReportDroppedDraw("it passes the end of its index buffer");
   }
-  const uint32_t max_index = tracker_.MaxIndex(draw.indices, range.start, range.count);
-  const int64_t needed = max_index ? int64_t{range.base_vertex} + max_index + 1 : 0;
+  const auto [indices, named] =
+      tracker_.GetIndexBuffer(draw.indices, ItemRange::Between(range.start, end));
+  if (!indices) return ReportDroppedDraw("no index buffer");
   state_.SetIndices(indices);
   stopwatch.Lap(times.indices_ns);
 
-  const uint32_t vertices = BindVertexStreams(draw, std::clamp<int64_t>(needed, 0, UINT32_MAX));
+  const int64_t base = range.base_vertex;
+  const uint32_t vertices =
+      BindVertexStreams(draw, ItemRange::Between(base + named.first, base + named.end));
   if (!vertices) return;
   stopwatch.Lap(times.streams_ns);
   if (profiler_.enabled()) profiler_.stability.SampleGeometry(draw, tracker_.last_vertex_source());
@@ -136,10 +138,10 @@ void CommandExecutor::ExecuteDraw(const DrawStateSnapshot& draw) {
 }
 
 void CommandExecutor::DrawVertices(const DrawStateSnapshot& draw) {
-  const uint64_t end = uint64_t{draw.range.start} + draw.range.count;
+  const int64_t end = int64_t{draw.range.start} + draw.range.count;
   ApplyViewport(draw);
   if (!ApplyShaders(draw)) return;
-  const uint32_t vertices = BindVertexStreams(draw, std::min<uint64_t>(end, UINT32_MAX));
+  const uint32_t vertices = BindVertexStreams(draw, ItemRange::Between(draw.range.start, end));
   if (!vertices) return;
   if (end > vertices) return ReportDroppedDraw("it passes the end of its vertices");
   BindTextures(draw);

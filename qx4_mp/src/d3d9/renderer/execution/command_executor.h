@@ -63,8 +63,8 @@ class CommandExecutor {
   void ApplyViewport(const DrawStateSnapshot& draw);
   bool ApplyShaders(const DrawStateSnapshot& draw);
   const VertexLayout* ApplyVertexLayout(const DrawStateSnapshot& draw, uint32_t user_stride);
-  // Returns how many vertices all streams have. `needed_vertices`: 0 for all.
-  uint32_t BindVertexStreams(const DrawStateSnapshot& draw, uint32_t needed_vertices);
+  // Returns how many vertices all streams have.
+  uint32_t BindVertexStreams(const DrawStateSnapshot& draw, ItemRange drawn);
   bool HasTexturesOf(const DrawStateSnapshot& draw) const;
   void BindTextures(const DrawStateSnapshot& draw);
   void BindTexture(const DrawStateSnapshot& draw, uint32_t sampler);

@@ -53,8 +53,7 @@ const VertexLayout* CommandExecutor::ApplyVertexLayout(const DrawStateSnapshot& 
   return layout;
 }
 
-uint32_t CommandExecutor::BindVertexStreams(const DrawStateSnapshot& draw,
-                                            uint32_t needed_vertices) {
+uint32_t CommandExecutor::BindVertexStreams(const DrawStateSnapshot& draw, ItemRange drawn) {
   const VertexLayout* const layout = ApplyVertexLayout(draw, 0);
   if (!layout) return 0;
 
@@ -65,7 +64,7 @@ uint32_t CommandExecutor::BindVertexStreams(const DrawStateSnapshot& draw,
     const uint32_t stride = layout->host_stride[stream];
     if (!stride) continue;  // the layout has no element in it
     const auto [buffer, count] =
-        tracker_.GetVertexBuffer(draw.stream(stream), stream, *layout, needed_vertices);
+        tracker_.GetVertexBuffer(draw.stream(stream), stream, *layout, drawn);
     if (!buffer) {
       ReportDroppedDraw("no vertex buffer");
       return 0;

@@ -1,6 +1,5 @@
 #include "execution/render_targets.h"
 
-#include "d3d9/guest_memory.h"
 #include "zub/core/display_settings.h"
 #include "zub/core/log.h"
 #include "zub/kernel/video_mode.h"
@@ -29,36 +28,36 @@ RenderTargets::RenderTargets(IDirect3DDevice9Ex& device, DeviceState& state, Ext
       size_(output_size) {}
 
 void RenderTargets::Bind(const RenderTargetCommand& command) {
-  if (!command.surface) {
+  const auto& [address, surface] = command.surface;
+  if (!address) {
     if (command.index != 0) state_.SetRenderTarget(command.index, nullptr);
     return;
   }
-  const auto* const surface = GuestRecordAt<GuestSurface>(command.surface);
   IDirect3DSurface9* const target = tracker_.GetRenderTargetSurface(command.surface, command.index);
-  if (!surface || !target) return;
+  if (!target) return;
   state_.SetRenderTarget(command.index, target);
   if (command.index != 0) return;
 
-  color_surface_ = command.surface;
-  size_ = {surface->width(), surface->height()};
+  color_surface_ = address;
+  size_ = {surface.width(), surface.height()};
   state_.SetRenderState(D3DRS_SRGBWRITEENABLE,
-                        surface->info.value().format == xenos::ColorTargetFormat::k_8_8_8_8_GAMMA);
+                        surface.info.value().format == xenos::ColorTargetFormat::k_8_8_8_8_GAMMA);
 }
 
 void RenderTargets::Bind(const DepthStencilCommand& command) {
   depth_surface_ = command.surface;
-  if (!command.surface) {
+  if (!depth_surface_.address) {
     device_.SetDepthStencilSurface(nullptr);
   } else if (auto* const target =
-                 tracker_.GetDepthSurface(command.surface, size_.width, size_.height)) {
+                 tracker_.GetDepthSurface(depth_surface_, size_.width, size_.height)) {
     device_.SetDepthStencilSurface(target);
   }
 }
 
 void RenderTargets::Clear(const ClearCommand& command) {
   DWORD flags = command.flags & ClearCommand::kColorTargets ? D3DCLEAR_TARGET : 0;
-  if (depth_surface_ && command.flags & ClearCommand::kDepth) flags |= D3DCLEAR_ZBUFFER;
-  if (depth_surface_ && command.flags & ClearCommand::kStencil) flags |= D3DCLEAR_STENCIL;
+  if (depth_surface_.address && command.flags & ClearCommand::kDepth) flags |= D3DCLEAR_ZBUFFER;
+  if (depth_surface_.address && command.flags & ClearCommand::kStencil) flags |= D3DCLEAR_STENCIL;
   if (!flags) return;
   const auto [left, top, right, bottom] = command.rect.value_or(RECT{});
   const D3DRECT rect = {left, top, right, bottom};
@@ -107,7 +106,7 @@ void RenderTargets::ResolveCopy(const ResolveCommand& command) {
 
 void RenderTargets::ResolveClear(const ResolveCommand& command) {
   DWORD flags = command.flags & ResolveCommand::kClearsColor ? D3DCLEAR_TARGET : 0;
-  if (depth_surface_ && command.flags & ResolveCommand::kClearsDepth) {
+  if (depth_surface_.address && command.flags & ResolveCommand::kClearsDepth) {
     flags |= D3DCLEAR_ZBUFFER | D3DCLEAR_STENCIL;
   }
   if (flags) ClearDevice(nullptr, flags, command.values);

@@ -43,7 +43,7 @@ class RenderTargets {
   const Extent guest_display_size_;
   Extent size_;
   uint32_t color_surface_ = 0;
-  uint32_t depth_surface_ = 0;
+  SurfaceDesc depth_surface_;
   uint32_t front_buffer_address_ = 0;
   OncePerKey reported_destinations_{512};
 };

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+#include "zub/graphics/pipeline/texture/anisotropy.h"
+
 namespace qx4::d3d9 {
 namespace {
 
@@ -72,6 +74,12 @@ D3DCOLOR PackColor(const Vector& color) {
 
 SamplerStates MapSampler(const TextureFetchDesc& fetch, uint32_t device_max_anisotropy,
                          bool honors_base_map) {
+  const xenos::AnisoFilter anisotropy =
+      zub::graphics::ChooseAnisotropy({.mag = fetch.mag_filter,
+                                       .min = fetch.min_filter,
+                                       .mip = fetch.mip_filter,
+                                       .anisotropy = fetch.aniso_filter,
+                                       .has_mips = fetch.mip_max_level > fetch.mip_min_level});
   SamplerStates states = {
       .address_u = kAddressModes[static_cast<uint32_t>(fetch.clamp_x)],
       .address_v = kAddressModes[static_cast<uint32_t>(fetch.clamp_y)],
@@ -79,7 +87,7 @@ SamplerStates MapSampler(const TextureFetchDesc& fetch, uint32_t device_max_anis
       .mag_filter = MapFilter(fetch.mag_filter),
       .min_filter = MapFilter(fetch.min_filter),
       .mip_filter = MapFilter(fetch.mip_filter),
-      .max_anisotropy = std::min(AnisotropyOf(fetch.aniso_filter), device_max_anisotropy),
+      .max_anisotropy = std::min(AnisotropyOf(anisotropy), device_max_anisotropy),
       .srgb = fetch.gamma};
   if (states.max_anisotropy > 1) {
     states.min_filter = D3DTEXF_ANISOTROPIC;

@@ -93,7 +93,7 @@ bool Overlay::Draw(Picker& picker) {
   }
   if (input.shows_log() && !state_->log_window.Draw()) input.CloseLog();
   ImGui::Render();
-  input.NoteWishes(io);
+  input.NoteFrame(io);
   state_->painter->Paint(*ImGui::GetDrawData());
   return true;
 }

@@ -15,7 +15,6 @@ namespace {
 using zub::ui::KeyEvent;
 using zub::ui::MouseEvent;
 
-constexpr uint64_t kZOrder = 64;  // above the game's
 constexpr float kWheelNotch = 120;
 
 // The game's input driver holds the cursor while the mouse turns the view.
@@ -29,7 +28,7 @@ void TakeCursorFromGame(bool taken) {
 OverlayInput::OverlayInput(zub::ui::Window& window) : window_(window) {
   NoteSize();
   window_.AttachListener(this);
-  window_.AttachInputListener(this, kZOrder);
+  window_.AttachInputListener(this, zub::ui::kOverlayZOrder);
 }
 
 OverlayInput::~OverlayInput() {
@@ -57,13 +56,13 @@ void OverlayInput::Toggle(std::atomic<bool>& is_shown) {
   window_.AcceptText(shows_anything());
   if (&is_shown == &shows_picker_) TakeCursorFromGame(is_shown);
   if (!begins_to_listen) return;
-  // What went down before the last window closed has gone up unseen, and so has the pointer moved.
-  Queue([pointer = window_.PointerPosition()](ImGuiIO& io) {
+  // What went down before the last window closed has gone up unseen.
+  Queue([](ImGuiIO& io) {
     io.ClearEventsQueue();
     io.ClearInputKeys();
     io.ClearInputMouse();
-    if (pointer) io.AddMousePosEvent(pointer->x, pointer->y);
   });
+  window_.FindPointerOwner();
 }
 
 void OverlayInput::OnKeyDown(KeyEvent& event) {
@@ -96,16 +95,25 @@ void OverlayInput::OnKeyChar(KeyEvent& event) {
   event.handled = takes_keys();
 }
 
+bool OverlayInput::LiesAt(POINT place) const {
+  return shows_picker_ || (shows_anything() && IsWindowAt(ImVec2(place.x, place.y)));
+}
+
+bool OverlayInput::IsWindowAt(ImVec2 place) const {
+  const std::lock_guard lock(mutex_);
+  return cover_.Includes(place);
+}
+
 void OverlayInput::OnMouseMove(MouseEvent& event) {
   Queue([x = event.x, y = event.y](ImGuiIO& io) { io.AddMousePosEvent(x, y); });
-  event.handled = takes_mouse();
 }
 
 void OverlayInput::OnMouseDown(MouseEvent& event) {
   OnMouseMove(event);
   QueueButton(event, true);
-  if (shows_picker_ && event.button == MouseEvent::Button::kLeft && !imgui_wants_mouse_) {
-    Queue([this, place = ImVec2(event.x, event.y)](ImGuiIO&) { scene_click_ = place; });
+  const ImVec2 place(event.x, event.y);
+  if (event.button == MouseEvent::Button::kLeft && !IsWindowAt(place)) {
+    Queue([this, place](ImGuiIO&) { scene_click_ = place; });
   }
 }
 
@@ -119,7 +127,6 @@ void OverlayInput::QueueButton(const MouseEvent& event, bool down) {
 void OverlayInput::OnMouseWheel(MouseEvent& event) {
   Queue(
       [notches = event.scroll_y / kWheelNotch](ImGuiIO& io) { io.AddMouseWheelEvent(0, notches); });
-  event.handled = takes_mouse();
 }
 
 void OverlayInput::OnMouseLeave(MouseEvent&) {
@@ -146,9 +153,10 @@ void OverlayInput::FeedImGui(ImGuiIO& io) {
   events_.clear();
 }
 
-void OverlayInput::NoteWishes(const ImGuiIO& io) {
-  imgui_wants_mouse_ = io.WantCaptureMouse;
+void OverlayInput::NoteFrame(const ImGuiIO& io) {
   imgui_wants_keys_ = io.WantCaptureKeyboard;
+  const std::lock_guard lock(mutex_);
+  cover_.NoteFrame();
 }
 
 std::optional<ImVec2> OverlayInput::TakeSceneClick() {

@@ -1,8 +1,8 @@
 // The window's side of the overlay: which of its windows are open, and the input that is theirs.
 //
 // Events arrive on the UI thread, ahead of the game, but ImGui lives on the thread that presents.
-// So they wait in a queue, and what ImGui wanted in its last frame decides whether the game gets
-// them too. It always hears of keys and buttons that go up, or they would stick.
+// So they wait in a queue. Whether ImGui wanted the keys in its last frame decides whether the game
+// gets them too; it always hears of keys that go up, or they would stick.
 #pragma once
 
 #include <imgui.h>
@@ -14,6 +14,7 @@
 #include <string>
 #include <vector>
 
+#include "zub/ui/imgui_cover.h"
 #include "zub/ui/window.h"
 
 namespace qx4::d3d9 {
@@ -33,7 +34,7 @@ class OverlayInput final : private zub::ui::WindowInputListener, private zub::ui
   void ClosePicker();
   void CloseLog() { Close(shows_log_); }
   void FeedImGui(ImGuiIO& io);
-  void NoteWishes(const ImGuiIO& io);
+  void NoteFrame(const ImGuiIO& io);
   // A click that was meant for the picker.
   std::optional<ImVec2> TakeSceneClick();
   const char* pasted_text() const { return pasted_text_.c_str(); }
@@ -50,13 +51,14 @@ class OverlayInput final : private zub::ui::WindowInputListener, private zub::ui
   void OnMouseMove(zub::ui::MouseEvent& event) override;
   void OnMouseWheel(zub::ui::MouseEvent& event) override;
   void OnMouseLeave(zub::ui::MouseEvent& event) override;
-  void OnRawMouseMove(zub::ui::RawMouseEvent& event) override { event.handled = shows_picker_; }
+  // All of the scene is the picker's.
+  bool LiesAt(POINT place) const override;
   void OnResized(zub::ui::UISetupEvent&) override { NoteSize(); }
 
   void Toggle(std::atomic<bool>& is_shown);
   void Close(std::atomic<bool>& is_shown);
   void NoteSize();
-  bool takes_mouse() const { return shows_picker_ || (shows_anything() && imgui_wants_mouse_); }
+  bool IsWindowAt(ImVec2 place) const;
   bool takes_keys() const { return shows_anything() && imgui_wants_keys_; }
   void Queue(Event event);
   void QueueKey(const zub::ui::KeyEvent& event, bool down);
@@ -66,10 +68,10 @@ class OverlayInput final : private zub::ui::WindowInputListener, private zub::ui
   std::atomic<bool> shows_renderer_window_ = false;
   std::atomic<bool> shows_picker_ = false;
   std::atomic<bool> shows_log_ = false;
-  std::atomic<bool> imgui_wants_mouse_ = false;
   std::atomic<bool> imgui_wants_keys_ = false;
 
-  std::mutex mutex_;
+  mutable std::mutex mutex_;
+  zub::ui::ImGuiCover cover_;
   std::vector<Event> events_;
   ImVec2 size_;
 

@@ -44,14 +44,14 @@ struct ResolveCommand {
   bool writeback = false;
 };
 
-// Surfaces are the guest's objects; 0 unbinds.
+// Without a surface they unbind.
 struct RenderTargetCommand {
   uint32_t index;
-  uint32_t surface;
+  SurfaceDesc surface;
 };
 
 struct DepthStencilCommand {
-  uint32_t surface;
+  SurfaceDesc surface;
 };
 
 using CommandRecord = std::variant<DrawCommand, ClearCommand, ResolveCommand, RenderTargetCommand,

@@ -17,10 +17,10 @@ void LogCaches(DeviceResources& resources) {
   ZUB_INFO(Gpu,
            "qx4_d3d9: cache frame={} textures={} vb={} ib={} resolves={} | uploads={} rebuilds={} "
            "evicted={} failures={} unsupported={} | driver texmem={} MiB",
-           state.frame, resources.textures.entries().size(),
-           resources.vertex_buffers.entries().size(), resources.index_buffers.size(),
-           resources.resolves.size(), stats.uploads, stats.rebuilds, stats.evicted, stats.failures,
-           stats.unsupported, resources.device.GetAvailableTextureMem() >> 20);
+           state.frame, resources.textures.entries().size(), resources.vertex_buffers.size(),
+           resources.index_buffers.size(), resources.resolves.size(), stats.uploads, stats.rebuilds,
+           stats.evicted, stats.failures, stats.unsupported,
+           resources.device.GetAvailableTextureMem() >> 20);
   ZUB_INFO(Gpu,
            "qx4_d3d9: DMAINVALIDATE {} cached textures re-decoded after a mirrored GPU copy (zero "
            "here means the mirror was landing bytes nobody ever re-read)",
@@ -54,9 +54,9 @@ void LogMemory(DeviceResources& resources) {
       [&](uint64_t, const TextureCacheEntry& entry) { texture_bytes += entry.bytes; });
   uint64_t vertex_bytes = 0;
   uint32_t largest_buffer = 0;
-  resources.vertex_buffers.entries().ForEach([&](uint64_t, const VertexBufferEntry& entry) {
-    vertex_bytes += entry.bytes;
-    largest_buffer = std::max(largest_buffer, entry.bytes);
+  resources.vertex_buffers.ForEachBuffer([&](uint32_t bytes) {
+    vertex_bytes += bytes;
+    largest_buffer = std::max(largest_buffer, bytes);
   });
   ZUB_INFO(Gpu,
            "qx4_d3d9: MEM private={} MiB working={} MiB | tex_cache={} MiB vb_cache={} MiB "

@@ -3,27 +3,27 @@
 #include <xxhash.h>
 
 #include <algorithm>
-#include <cstring>
 
 #include "d3d9/guest_memory.h"
 #include "d3d9/resources/wild_range.h"
+#include "zub/core/endian.h"
 #include "zub/core/log.h"
 #include "zub/core/swap_copy.h"
 
 namespace qx4::d3d9 {
 namespace {
 
-uint64_t KeyOf(const IndexBufferDesc& desc) {
-  return HashCombine(desc.address, desc.size, desc.index_size);
-}
+constexpr size_t kMostKnownDraws = 1 << 16;
 
 template <class Index>
-uint32_t Largest(const std::vector<uint8_t>& bytes, uint64_t start, uint32_t count) {
-  const auto* const indices = reinterpret_cast<const Index*>(bytes.data());
-  const uint64_t end = std::min(start + count, bytes.size() / sizeof(Index));
-  Index largest = 0;
-  for (uint64_t i = start; i < end; ++i) largest = std::max(largest, indices[i]);
-  return largest;
+ItemRange NamedVertices(const uint8_t* source, ItemRange drawn) {
+  uint32_t lowest = UINT32_MAX, highest = 0;
+  for (uint32_t i = drawn.first; i < drawn.end; ++i) {
+    const uint32_t index = zub::LoadBig<Index>(source + i * sizeof(Index));
+    lowest = std::min(lowest, index);
+    highest = std::max(highest, index);
+  }
+  return {lowest, std::max(highest, highest + 1)};
 }
 
 }  // namespace
@@ -32,56 +32,53 @@ void SwapIndices(uint8_t* indices, const uint8_t* source, size_t count, uint32_t
   (index_size == 4 ? zub::SwapCopy32Unaligned : zub::SwapCopy16Unaligned)(indices, source, count);
 }
 
-IDirect3DIndexBuffer9* IndexBuffers::Get(const IndexBufferDesc& desc) {
-  if (!desc.address || !desc.size) return nullptr;
-  IndexBufferEntry& entry = entries_.FindOrInsert(KeyOf(desc));
-  const bool is_filled = !entry.cpu_copy.empty();
-  if (is_filled && entry.last_use_frame == state_.frame) return entry.buffer.Get();
-
-  entry.last_use_frame = state_.frame;
+IndexedVertices IndexBuffers::Get(const IndexBufferDesc& desc, ItemRange drawn) {
+  const uint32_t size = desc.index_size;
+  drawn.end = std::min(drawn.end, desc.size / size);
+  if (!desc.address || drawn.empty()) return {};
   const uint8_t* const source = GuestPhysicalToHost(desc.address, desc.size);
   if (!source) {
     ReportWildRange("indices", desc.address, desc.size);
-    return nullptr;
+    return {};
   }
-  const uint64_t hash = XXH3_64bits(source, desc.size);
-  if ((!is_filled || entry.content_hash != hash) && !Fill(entry, desc, source)) return nullptr;
-  entry.content_hash = hash;
-  return entry.buffer.Get();
+  Entry& entry = entries_.FindOrInsert(HashCombine(desc.address, desc.size, size));
+  if (!entry.buffer() && !Create(entry, desc)) return {};
+
+  const auto hash = [&](ItemRange items) {
+    return XXH3_64bits(source + items.first * size, items.count() * size);
+  };
+  const auto convert = [&](ItemRange items, uint8_t* indices) {
+    entry.contents = ++last_contents_;
+    SwapIndices(indices, source + items.first * size, items.count(), size);
+  };
+  if (!entry.Update(drawn, size, state_.frame, hash, convert)) return {};
+
+  const uint64_t key = HashCombine(entry.contents, drawn.first, drawn.end);
+  const ItemRange* vertices = vertices_.Find(key);
+  if (!vertices) {
+    const auto named = size == 4 ? NamedVertices<uint32_t> : NamedVertices<uint16_t>;
+    vertices = &(vertices_.FindOrInsert(key) = named(source, drawn));
+  }
+  return {entry.buffer(), *vertices};
 }
 
-bool IndexBuffers::Fill(IndexBufferEntry& entry, const IndexBufferDesc& desc,
-                        const uint8_t* source) {
-  const D3DFORMAT format = desc.index_size == 4 ? D3DFMT_INDEX32 : D3DFMT_INDEX16;
-  if (!entry.buffer &&
-      FAILED(device_.CreateIndexBuffer(desc.size, D3DUSAGE_WRITEONLY, format, D3DPOOL_DEFAULT,
-                                       entry.buffer.ReleaseAndGetAddressOf(), nullptr))) {
+bool IndexBuffers::Create(Entry& entry, const IndexBufferDesc& desc) {
+  platform::ComPtr<IDirect3DIndexBuffer9> buffer;
+  if (FAILED(device_.CreateIndexBuffer(desc.size, D3DUSAGE_DYNAMIC | D3DUSAGE_WRITEONLY,
+                                       desc.index_size == 4 ? D3DFMT_INDEX32 : D3DFMT_INDEX16,
+                                       D3DPOOL_DEFAULT, buffer.ReleaseAndGetAddressOf(),
+                                       nullptr))) {
     ZUB_ERROR(Gpu, "qx4_d3d9: CreateIndexBuffer({} bytes) failed", desc.size);
     return false;
   }
-  void* data;
-  if (FAILED(entry.buffer->Lock(0, 0, &data, 0))) return false;
-  entry.cpu_copy.resize(desc.size);
-  SwapIndices(entry.cpu_copy.data(), source, desc.size / desc.index_size, desc.index_size);
-  std::memcpy(data, entry.cpu_copy.data(), desc.size);
-  entry.buffer->Unlock();
+  entry.SetBuffer(std::move(buffer), desc.size / desc.index_size);
   return true;
 }
 
-uint32_t IndexBuffers::MaxIndex(const IndexBufferDesc& desc, uint32_t start, uint32_t count) {
-  const IndexBufferEntry* const entry = entries_.Find(KeyOf(desc));
-  if (!entry || entry->cpu_copy.empty()) return 0;
-  const uint64_t key = HashCombine(entry->content_hash, start, count, desc.index_size);
-  if (const uint32_t* const known = max_index_memo_.Find(key)) return *known;
-  const auto largest = desc.index_size == 4 ? Largest<uint32_t> : Largest<uint16_t>;
-  return max_index_memo_.FindOrInsert(key) = largest(entry->cpu_copy, start, count);
-}
-
-void IndexBuffers::Evict(uint64_t oldest_kept_frame) {
-  entries_.EraseIf(
-      [&](const IndexBufferEntry& entry) { return entry.last_use_frame < oldest_kept_frame; });
+void IndexBuffers::Evict() {
+  entries_.EraseIf([&](const Entry& entry) { return entry.IsUnused(state_.frame); });
   // Indices that change every frame add to it without end.
-  max_index_memo_ = {};
+  if (vertices_.size() > kMostKnownDraws) vertices_ = {};
 }
 
 }  // namespace qx4::d3d9

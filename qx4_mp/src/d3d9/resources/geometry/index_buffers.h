@@ -1,9 +1,9 @@
-// The guest's indices in buffers of the device, checked by their hash as vertices are.
+// The guest's indices in buffers of the device.
 #pragma once
 
 #include <cstdint>
-#include <vector>
 
+#include "d3d9/resources/geometry/array_copy.h"
 #include "d3d9/resources/requests.h"
 #include "d3d9/resources/slot_table.h"
 #include "d3d9/resources/tracker_state.h"
@@ -12,30 +12,27 @@ namespace qx4::d3d9 {
 
 void SwapIndices(uint8_t* indices, const uint8_t* source, size_t count, uint32_t index_size);
 
-struct IndexBufferEntry {
-  platform::ComPtr<IDirect3DIndexBuffer9> buffer;
-  uint64_t content_hash = 0;
-  uint64_t last_use_frame = 0;
-  std::vector<uint8_t> cpu_copy;  // of what the buffer holds; empty until it has been filled
-};
-
 class IndexBuffers {
  public:
   IndexBuffers(IDirect3DDevice9Ex& device, TrackerState& state) : device_(device), state_(state) {}
 
-  IDirect3DIndexBuffer9* Get(const IndexBufferDesc& desc);
-  uint32_t MaxIndex(const IndexBufferDesc& desc, uint32_t start, uint32_t count);
-  void Evict(uint64_t oldest_kept_frame);
+  IndexedVertices Get(const IndexBufferDesc& desc, ItemRange drawn);
+  void Evict();
 
   size_t size() const { return entries_.size(); }
 
  private:
-  bool Fill(IndexBufferEntry& entry, const IndexBufferDesc& desc, const uint8_t* source);
+  struct Entry : ArrayCopy<IDirect3DIndexBuffer9, 1024> {
+    uint64_t contents = 0;  // a number that only these have
+  };
+
+  bool Create(Entry& entry, const IndexBufferDesc& desc);
 
   IDirect3DDevice9Ex& device_;
   TrackerState& state_;
-  SlotTable<IndexBufferEntry> entries_;
-  SlotTable<uint32_t> max_index_memo_;
+  SlotTable<Entry> entries_;
+  SlotTable<ItemRange> vertices_;  // by contents and the drawn range
+  uint64_t last_contents_ = 0;
 };
 
 }  // namespace qx4::d3d9

@@ -10,116 +10,72 @@
 #include "zub/core/log.h"
 
 namespace qx4::d3d9 {
-namespace {
-
-constexpr uint32_t kUploadsUntilDynamic = 3;
-
-}  // namespace
-
-std::span<const uint8_t> VertexBuffers::Vertices::Source() const {
-  const uint64_t size = layout.SourceSize(stream, source_stride(), count);
-  const uint8_t* const source =
-      host_bytes() <= kPhysicalMemorySize ? GuestPhysicalToHost(address, size) : nullptr;
-  return {source, source ? size : 0};
-}
 
 StreamBuffer VertexBuffers::Get(const VertexStreamDesc& desc, uint32_t stream,
-                                const VertexLayout& layout, uint32_t needed_vertices) {
+                                const VertexLayout& layout, ItemRange drawn) {
   if (stream >= kStreamCount) return {};
   ResourceProfile::VertexBuffers& profile = state_.profile.vertex_buffers;
   profile.calls += state_.profiling;
-  Vertices vertices{desc.address, layout, stream, 0};
-  VertexBufferEntry* entry;
-  uint32_t available;
-  {
-    const ScopedNsTimer timer(state_.profiling, profile.fast_ns);
-    const uint32_t stride = vertices.source_stride();
-    if (!stride || !layout.host_stride[stream] || !desc.address || desc.size < stride) return {};
-    entry = &entries_.FindOrInsert(HashCombine(desc.address, layout.layout_hash, stream));
-    available = desc.size / stride;
-    vertices.count = std::max(needed_vertices ? std::min(needed_vertices, available) : available,
-                              entry->vertex_count);
-    if (entry->last_use_frame == state_.frame && entry->bytes == vertices.host_bytes()) {
-      return {entry->buffer.Get(), entry->vertex_count};
+  const uint32_t stride = layout.source_stride[stream];
+  if (!stride || !layout.host_stride[stream] || !desc.address) return {};
+  const uint32_t available = desc.size / stride;
+  drawn.end = std::min(drawn.end, available);
+  if (drawn.empty()) return {};
+
+  const uint64_t size = layout.SourceSize(stream, stride, drawn.end);
+  const uint8_t* const source = GuestPhysicalToHost(desc.address, size);
+  if (!source) {
+    ReportWildRange("vertices", desc.address, size);
+    return {};
+  }
+  const uint32_t offset = drawn.first * stride;
+  last_source_ = {desc.address + offset, static_cast<uint32_t>(size - offset)};
+
+  Stopwatch stopwatch(state_.profiling);
+  Entry& entry = entries_.FindOrInsert(HashCombine(desc.address, layout.layout_hash, stream));
+  entry.stride = layout.host_stride[stream];
+  stopwatch.Lap(profile.fast_ns);
+  if (drawn.end > entry.capacity() && !MakeRoom(entry, drawn.end, available)) return {};
+
+  const auto hash = [&](ItemRange items) {
+    const ScopedNsTimer timer(state_.profiling, profile.hash_ns);
+    const uint64_t bytes = layout.SourceSize(stream, stride, items.count());
+    if (state_.profiling) {
+      ++profile.hashes;
+      profile.hashed_bytes += bytes;
     }
-  }
-  entry->last_use_frame = state_.frame;
-  if (entry->vertex_count && vertices.count > entry->vertex_count) {
-    const Vertices all{desc.address, layout, stream, available};
-    if (!all.Source().empty()) vertices.count = available;
-  }
-  if (!Validate(*entry, vertices)) return {};
-  return {entry->buffer.Get(), entry->vertex_count};
+    return XXH3_64bits(source + items.first * stride, bytes);
+  };
+  const auto convert = [&](ItemRange items, uint8_t* vertices) {
+    const ScopedNsTimer timer(state_.profiling, profile.fill_ns);
+    if (state_.profiling) {
+      ++profile.fills;
+      profile.dynamic_fills += entry.was_rewritten();
+      profile.filled_bytes += items.count() * entry.stride;
+    }
+    layout.Convert(stream, stride, items.count(), source + items.first * stride, vertices);
+  };
+  if (!entry.Update(drawn, entry.stride, state_.frame, hash, convert)) return {};
+  return {entry.buffer(), available};
 }
 
-bool VertexBuffers::Validate(VertexBufferEntry& entry, const Vertices& vertices) {
-  const std::span<const uint8_t> source = vertices.Source();
-  if (source.empty()) {
-    ReportWildRange("vertices", vertices.address,
-                    uint64_t{vertices.count} * vertices.source_stride());
+bool VertexBuffers::MakeRoom(Entry& entry, uint32_t needed, uint32_t available) {
+  const uint32_t count = std::min(std::max(needed, 2 * entry.capacity()), available);
+  const uint64_t bytes = uint64_t{count} * entry.stride;
+  platform::ComPtr<IDirect3DVertexBuffer9> buffer;
+  if (bytes > kPhysicalMemorySize ||
+      FAILED(device_.CreateVertexBuffer(bytes, D3DUSAGE_DYNAMIC | D3DUSAGE_WRITEONLY, 0,
+                                        D3DPOOL_DEFAULT, buffer.ReleaseAndGetAddressOf(),
+                                        nullptr))) {
+    ZUB_ERROR(Gpu, "qx4_d3d9: CreateVertexBuffer({} bytes) failed", bytes);
     return false;
   }
-  last_source_ = {vertices.address, static_cast<uint32_t>(source.size())};
-  const uint32_t bytes = vertices.host_bytes();
-  const uint64_t hash = HashOnceAFrame(vertices.address, source);
-  if (entry.bytes == bytes && entry.content_hash == hash) return true;
-
-  const bool dynamic = ++entry.upload_count >= kUploadsUntilDynamic;
-  const bool fits = entry.bytes == bytes && entry.dynamic == dynamic;
-  if ((!fits && !Create(entry, bytes, dynamic)) || !Fill(entry, vertices, source)) return false;
-  entry.bytes = bytes;
-  entry.vertex_count = vertices.count;
-  entry.content_hash = hash;
+  entry.SetBuffer(std::move(buffer), count);
   return true;
 }
 
-uint64_t VertexBuffers::HashOnceAFrame(uint32_t address, std::span<const uint8_t> bytes) {
-  ResourceProfile::VertexBuffers& profile = state_.profile.vertex_buffers;
-  const ScopedNsTimer timer(state_.profiling, profile.hash_ns);
-  HashOfFrame& known = hashes_.FindOrInsert(HashCombine(address, bytes.size()));
-  if (known.stamp == state_.frame + 1) return known.hash;
-  known = {state_.frame + 1, XXH3_64bits(bytes.data(), bytes.size())};
-  if (state_.profiling) {
-    ++profile.hashes;
-    profile.hashed_bytes += bytes.size();
-  }
-  return known.hash;
-}
-
-bool VertexBuffers::Create(VertexBufferEntry& entry, uint32_t bytes, bool dynamic) {
-  entry.bytes = 0;
-  const DWORD usage = D3DUSAGE_WRITEONLY | (dynamic ? D3DUSAGE_DYNAMIC : 0);
-  if (FAILED(device_.CreateVertexBuffer(bytes, usage, 0, D3DPOOL_DEFAULT,
-                                        entry.buffer.ReleaseAndGetAddressOf(), nullptr))) {
-    ZUB_ERROR(Gpu, "qx4_d3d9: CreateVertexBuffer({} bytes, {}) failed", bytes,
-              dynamic ? "dynamic" : "default");
-    return false;
-  }
-  entry.dynamic = dynamic;
-  return true;
-}
-
-bool VertexBuffers::Fill(VertexBufferEntry& entry, const Vertices& vertices,
-                         std::span<const uint8_t> source) {
-  ResourceProfile::VertexBuffers& profile = state_.profile.vertex_buffers;
-  const ScopedNsTimer timer(state_.profiling, profile.fill_ns);
-  if (state_.profiling) {
-    ++profile.fills;
-    profile.filled_bytes += vertices.host_bytes();
-    profile.dynamic_fills += entry.dynamic;
-  }
-  void* data;
-  if (FAILED(entry.buffer->Lock(0, 0, &data, entry.dynamic ? D3DLOCK_DISCARD : 0))) return false;
-  vertices.layout.Convert(vertices.stream, vertices.source_stride(), vertices.count, source.data(),
-                          static_cast<uint8_t*>(data));
-  entry.buffer->Unlock();
-  return true;
-}
-
-void VertexBuffers::Evict(uint64_t oldest_kept_frame) {
-  entries_.EraseIf(
-      [&](const VertexBufferEntry& entry) { return entry.last_use_frame < oldest_kept_frame; });
-  hashes_.EraseIf([&](const HashOfFrame& hash) { return hash.stamp < oldest_kept_frame; });
+void VertexBuffers::Evict() {
+  entries_.EraseIf([&](const Entry& entry) { return entry.IsUnused(state_.frame); });
 }
 
 }  // namespace qx4::d3d9

@@ -3,26 +3,10 @@
 #include <algorithm>
 #include <bit>
 
-#include "d3d9/guest_library.h"
-#include "d3d9/guest_memory.h"
-#include "d3d9/resources/wild_range.h"
 #include "zub/core/log.h"
 
 namespace qx4::d3d9 {
 namespace {
-
-// A copy: the guest may change its object meanwhile.
-std::optional<GuestSurface> ReadSurface(uint32_t address) {
-  if (!address) return std::nullopt;
-  const GuestSurface* const object = GuestRecordAt<GuestSurface>(address);
-  if (!object) {
-    ReportWildRange("surface", address, sizeof(GuestSurface));
-    return std::nullopt;
-  }
-  const GuestSurface surface = *object;
-  if (!surface.has_valid_size()) return std::nullopt;
-  return surface;
-}
 
 SurfaceKey KeyOf(const GuestSurface& surface) {
   reg::ColorInfo placement = surface.info;
@@ -33,21 +17,21 @@ SurfaceKey KeyOf(const GuestSurface& surface) {
 
 }  // namespace
 
-IDirect3DSurface9* Surfaces::GetColor(uint32_t address, uint32_t index) {
-  const std::optional<GuestSurface> guest = ReadSurface(address);
-  if (!guest) return nullptr;
-  const SurfaceKey key = KeyOf(*guest);
+IDirect3DSurface9* Surfaces::GetColor(const SurfaceDesc& guest, uint32_t index) {
+  const GuestSurface& object = guest.object;
+  if (!object.has_valid_size()) return nullptr;
+  const SurfaceKey key = KeyOf(object);
   SurfaceEntry& entry = entries_[key];
   if (entry.surface && !entry.depth) return entry.surface.Get();
 
-  entry = {.width = guest->width(), .height = guest->height()};
+  entry = {.width = object.width(), .height = object.height()};
   if (index == 0 && entry.width == back_buffer_.width && entry.height == back_buffer_.height &&
       back_buffer_borrower_.value_or(key) == key) {
     back_buffer_borrower_ = key;
     entry.surface = back_buffer_.surface;
   } else if (CreateWithTexture(entry, D3DUSAGE_RENDERTARGET, D3DFMT_A8R8G8B8)) {
     ZUB_INFO(Gpu, "qx4_d3d9: created colour target {}x{} for guest surface 0x{:08X}", entry.width,
-             entry.height, address);
+             entry.height, guest.address);
   } else {
     ZUB_ERROR(Gpu, "qx4_d3d9: render target CreateTexture({}x{}) failed", entry.width,
               entry.height);
@@ -55,21 +39,21 @@ IDirect3DSurface9* Surfaces::GetColor(uint32_t address, uint32_t index) {
   return entry.surface.Get();
 }
 
-IDirect3DSurface9* Surfaces::GetDepth(uint32_t address, uint32_t color_width,
+IDirect3DSurface9* Surfaces::GetDepth(const SurfaceDesc& guest, uint32_t color_width,
                                       uint32_t color_height) {
-  const std::optional<GuestSurface> guest = ReadSurface(address);
-  if (!guest) return nullptr;
-  const uint32_t width = guest->width();
+  const GuestSurface& object = guest.object;
+  if (!object.has_valid_size()) return nullptr;
+  const uint32_t width = object.width();
   // The host needs depth for all of the colour target, where the guest needs it for what it draws.
   const uint32_t height =
-      width < color_width ? guest->height() : std::max(guest->height(), color_height);
-  SurfaceEntry& entry = entries_[KeyOf(*guest)];
+      width < color_width ? object.height() : std::max(object.height(), color_height);
+  SurfaceEntry& entry = entries_[KeyOf(object)];
   if (entry.surface && entry.depth && entry.height >= height) return entry.surface.Get();
 
   entry = {.width = width, .height = height, .depth = true};
   if (has_intz_ && CreateWithTexture(entry, D3DUSAGE_DEPTHSTENCIL, D3DFMT_INTZ)) {
     ZUB_INFO(Gpu, "qx4_d3d9: created INTZ depth target {}x{} for guest surface 0x{:08X}", width,
-             height, address);
+             height, guest.address);
   } else if (FAILED(device_.CreateDepthStencilSurface(
                  width, height, D3DFMT_D24S8, D3DMULTISAMPLE_NONE, 0, TRUE,
                  entry.surface.ReleaseAndGetAddressOf(), nullptr))) {
@@ -78,10 +62,8 @@ IDirect3DSurface9* Surfaces::GetDepth(uint32_t address, uint32_t color_width,
   return entry.surface.Get();
 }
 
-IDirect3DTexture9* Surfaces::FindDepthTexture(uint32_t address) {
-  const std::optional<GuestSurface> guest = ReadSurface(address);
-  if (!guest) return nullptr;
-  const auto found = entries_.find(KeyOf(*guest));
+IDirect3DTexture9* Surfaces::FindDepthTexture(const SurfaceDesc& guest) {
+  const auto found = entries_.find(KeyOf(guest.object));
   return found != entries_.end() && found->second.depth ? found->second.texture.Get() : nullptr;
 }
 

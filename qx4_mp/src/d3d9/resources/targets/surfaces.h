@@ -8,7 +8,7 @@
 #include <optional>
 #include <unordered_map>
 
-#include "platform/d3d9.h"
+#include "d3d9/resources/requests.h"
 
 namespace qx4::d3d9 {
 
@@ -31,9 +31,10 @@ class Surfaces {
     back_buffer_ = {.surface = surface, .width = width, .height = height};
   }
 
-  IDirect3DSurface9* GetColor(uint32_t address, uint32_t index);
-  IDirect3DSurface9* GetDepth(uint32_t address, uint32_t color_width, uint32_t color_height);
-  IDirect3DTexture9* FindDepthTexture(uint32_t address);
+  IDirect3DSurface9* GetColor(const SurfaceDesc& guest, uint32_t index);
+  IDirect3DSurface9* GetDepth(const SurfaceDesc& guest, uint32_t color_width,
+                              uint32_t color_height);
+  IDirect3DTexture9* FindDepthTexture(const SurfaceDesc& guest);
 
  private:
   bool CreateWithTexture(SurfaceEntry& entry, DWORD usage, D3DFORMAT format);

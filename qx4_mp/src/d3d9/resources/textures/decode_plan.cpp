@@ -30,11 +30,6 @@ texture_layout::PackedMipOffset OriginInTail(const TextureFetchDesc& fetch, uint
       .value_or(texture_layout::PackedMipOffset{});
 }
 
-bool UsesGuestChain(const TextureFetchDesc& fetch) {
-  return FLAGS(qx4_d3d9_guest_mips) && FLAGS(qx4_d3d9_mips) && fetch.mip_address &&
-         fetch.mip_filter != xenos::TextureFilter::kBaseMap;
-}
-
 // The levels that are at least a block on both sides.
 void PlanGuestChain(const TextureFetchDesc& fetch, DecodePlan& plan) {
   const texture_layout::GuestTextureLayout layout =
@@ -146,6 +141,11 @@ HostTextureFormat ChooseHostTextureFormat(const TextureFetchDesc& fetch) {
              fetch.base_address);
   }
   return host;
+}
+
+bool UsesGuestChain(const TextureFetchDesc& fetch) {
+  return FLAGS(qx4_d3d9_guest_mips) && FLAGS(qx4_d3d9_mips) && fetch.mip_address &&
+         fetch.mip_filter != xenos::TextureFilter::kBaseMap;
 }
 
 DecodePlan PlanDecode(const TextureFetchDesc& fetch, const HostTextureFormat& host, bool auto_mips,

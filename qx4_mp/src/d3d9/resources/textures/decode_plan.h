@@ -49,6 +49,8 @@ struct DecodePlan {
   uint32_t chain_bytes = 0;
 };
 
+bool UsesGuestChain(const TextureFetchDesc& fetch);
+
 // `auto_mips`: the driver can make them for the host format.
 DecodePlan PlanDecode(const TextureFetchDesc& fetch, const HostTextureFormat& host, bool auto_mips,
                       ResourceStats& stats);

@@ -39,6 +39,7 @@ IDirect3DBaseTexture9* LargestTextures::Prefer(uint64_t draw_key, uint32_t sampl
     return paint(kSubstituted, entry.texture.Get());
   }
   const bool is_same = entry.texture.Get() == texture;
+  entry.texture = texture;
   count(profile.equal);
   count(is_same ? profile.equal_same : profile.equal_other);
   return paint(kEqual, is_same ? texture : paint(kEqualButOther, texture));

@@ -1,7 +1,8 @@
 // The largest texture that each surface of the world has shown.
 //
 // At a distance the engine binds smaller versions, often before it has streamed them in. A surface
-// is known by its draw's range of indices.
+// is known by its draw's range of indices, and an image by its texture, which never gets another:
+// the memory that it came from soon does.
 #pragma once
 
 #include <cstdint>

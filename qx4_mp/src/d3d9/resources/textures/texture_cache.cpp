@@ -17,11 +17,13 @@ namespace {
 constexpr uint32_t kGoodFramesUntilCommitted = 32;
 constexpr uint32_t kLongestRetryPauseLog2 = 6;
 
-// Neither the byte order nor the pitch is a part of it.
+// Neither the byte order nor the pitch is a part of it. Surfaces may ask for the same texture with
+// more mips and with fewer.
 uint64_t LayoutSignature(const TextureFetchDesc& fetch) {
+  const uint32_t last_level = UsesGuestChain(fetch) ? fetch.mip_max_level : 0;
   return HashCombine(fetch.base_address, static_cast<uint64_t>(fetch.format) << 32 | fetch.width,
                      HashCombine(fetch.tiled + 2 * HeightOf(fetch), fetch.swizzle),
-                     fetch.packed_mips + 2 * fetch.mip_max_level);
+                     fetch.packed_mips + 2 * last_level);
 }
 
 bool IsPaintedByMipSource(MipSource source) {
@@ -167,10 +169,9 @@ bool TextureCache::Stage(TextureCacheEntry& entry, Decode& decode) {
 
 bool TextureCache::Upload(TextureCacheEntry& entry, uint64_t signature, const Decode& decode) {
   const ScopedNsTimer timer(state_.profiling, state_.profile.textures.commit_ns);
-  auto texture = entry.TextureFor(signature, decode.plan);
-  if (!texture) texture = Create(decode, D3DPOOL_DEFAULT).Get();
+  const auto texture = Create(decode, D3DPOOL_DEFAULT);
   if (!texture) return false;
-  if (Commit(entry, signature, decode.plan, *decode.staging, texture)) return true;
+  if (Commit(entry, signature, decode.plan, *decode.staging, texture.Get())) return true;
   ZUB_ERROR(Gpu, "qx4_d3d9: UpdateTexture({}x{}, fmt {}) failed", decode.fetch.width,
             decode.fetch.height, decode.fetch.format);
   return false;
@@ -222,7 +223,6 @@ bool TextureCache::Commit(TextureCacheEntry& entry, uint64_t signature, const De
   entry.texture = std::move(texture);
   entry.signature = signature;
   entry.mip_source = plan.mip_source;
-  entry.levels = plan.levels;
   return true;
 }
 

@@ -75,8 +75,8 @@ class TextureCache {
 
   // All.
   std::span<const uint8_t> ReadSource(uint32_t address, uint64_t size);
-  // Fills the texture with what was staged, and gives it to the entry. On a failure the entry keeps
-  // what it has.
+  // Fills a new texture with what was staged, and gives it to the entry. On a failure the entry
+  // keeps what it has.
   bool Commit(TextureCacheEntry& entry, uint64_t signature, const DecodePlan& plan,
               IDirect3DBaseTexture9& staging, platform::ComPtr<IDirect3DBaseTexture9> texture);
 

@@ -12,18 +12,12 @@ namespace qx4::d3d9 {
 
 struct TextureCacheEntry {
   bool Holds(uint64_t layout) const { return texture && signature == layout; }
-  // Null when the plan needs another texture.
-  platform::ComPtr<IDirect3DBaseTexture9> TextureFor(uint64_t layout,
-                                                     const DecodePlan& plan) const {
-    const bool fits = Holds(layout) && mip_source == plan.mip_source && levels == plan.levels;
-    return fits ? texture : nullptr;
-  }
 
-  // These change together, and only in TextureCache::Commit.
+  // These change together, and only in TextureCache::Commit. A new image is a new texture: others
+  // keep the old one for what it shows.
   platform::ComPtr<IDirect3DBaseTexture9> texture;
   uint64_t signature = 0;  // of the guest's layout
   MipSource mip_source = MipSource::kNone;
-  uint32_t levels = 0;
 
   uint32_t bytes = 0;  // an estimate
   uint64_t last_bound_frame = 0;

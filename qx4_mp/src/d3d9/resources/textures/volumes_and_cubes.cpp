@@ -104,10 +104,9 @@ bool TextureCache::UploadVolume(TextureCacheEntry& entry, uint64_t signature,
   }
   staging->UnlockBox(0);
 
-  auto texture = entry.TextureFor(signature, plan);
-  if (!texture) texture = create(D3DPOOL_DEFAULT).Get();
+  const auto texture = create(D3DPOOL_DEFAULT);
   if (!texture) return false;
-  if (Commit(entry, signature, plan, *staging, texture)) return true;
+  if (Commit(entry, signature, plan, *staging, texture.Get())) return true;
   ZUB_ERROR(Gpu, "qx4_d3d9: UpdateTexture(volume {}x{}x{}) failed", fetch.width, fetch.height,
             fetch.depth);
   return false;
@@ -137,10 +136,9 @@ bool TextureCache::UploadCube(TextureCacheEntry& entry, uint64_t signature,
     }
   }
 
-  auto texture = entry.TextureFor(signature, plan);
-  if (!texture) texture = create(plan.device_levels(), plan.usage(), D3DPOOL_DEFAULT).Get();
+  const auto texture = create(plan.device_levels(), plan.usage(), D3DPOOL_DEFAULT);
   if (!texture) return false;
-  if (Commit(entry, signature, plan, *staging, texture)) return true;
+  if (Commit(entry, signature, plan, *staging, texture.Get())) return true;
   ZUB_ERROR(Gpu, "qx4_d3d9: UpdateTexture(cube {}, fmt {}) failed", fetch.width, fetch.format);
   return false;
 }

@@ -73,6 +73,8 @@ class D3D12CommandProcessor final : public CommandProcessor {
   D3D12RenderTargetCache& render_target_cache() const { return *render_target_cache_; }
   D3D12TextureCache& texture_cache() const { return *texture_cache_; }
   const SubmissionTimeline& timeline() const { return *timeline_; }
+  // The title's own renderer draws; here only exports to memory are.
+  bool skips_raster() const;
 
   // Submissions and frames
 

@@ -83,8 +83,8 @@ bool D3D12CommandProcessor::SetupContext() {
 
   guest_output_ = std::make_unique<GuestOutput>(*this);
   if (!guest_output_->Initialize()) return false;
-  resolve_readback_ = std::make_unique<ResolveReadback>(*this, memory_, *probes_);
-  memexport_readback_ = std::make_unique<MemexportReadback>(*this, memory_);
+  resolve_readback_ = std::make_unique<ResolveReadback>(*this, *probes_);
+  memexport_readback_ = std::make_unique<MemexportReadback>(*this);
   occlusion_queries_ = std::make_unique<OcclusionQueries>(*this);
   occlusion_queries_->InitializeOcclusionQueryResources();
 

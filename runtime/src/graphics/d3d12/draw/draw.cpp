@@ -92,9 +92,16 @@ bool D3D12CommandProcessor::IssueDraw(PrimitiveType primitive_type, uint32_t ind
   if (!draw.can_rasterize && !draw.uses_memexport) {
     return SkipDraw(draw, "rasterization disabled and no vertex memexport");
   }
-  if (present_suppressed() && workarounds_->SkipsRaster(draw)) return true;
+  if (skips_raster() && !draw.uses_memexport) {
+    workarounds_->CountSkippedDraw();
+    return true;
+  }
   if (!BeginSubmission(true)) return DropDraw(draw, "BeginSubmission failed");
   return RecordDraw(draw);
+}
+
+bool D3D12CommandProcessor::skips_raster() const {
+  return present_suppressed() && FLAGS(qx4_skip_reference_raster);
 }
 
 bool D3D12CommandProcessor::DropDraw(const Draw& draw, const char* reason) {
@@ -166,9 +173,12 @@ bool D3D12CommandProcessor::RecordDraw(Draw& draw) {
   if (!draw.uses_memexport) return true;
 
   residency_->MarkMemexportRangesWritten();
-  if (ShouldReadbackMemexport(FLAGS(d3d12_readback_memexport))) {
+  // The title's own renderer reads its textures from guest memory.
+  const bool is_drawn_from = present_suppressed();
+  if (is_drawn_from || ShouldReadbackMemexport(FLAGS(d3d12_readback_memexport))) {
     stage.Next("D3D12.IssueDraw.MemexportReadback");
-    memexport_readback_->ReadBack(residency_->memexport_ranges());
+    const bool may_lag = FLAGS(readback_memexport_fast) && !is_drawn_from;
+    memexport_readback_->ReadBack(residency_->memexport_ranges(), may_lag);
   }
   return true;
 }

@@ -31,13 +31,11 @@ bool TitleWorkarounds::SuppressesResolve() {
   return true;
 }
 
-bool TitleWorkarounds::SkipsRaster(const Draw& draw) {
-  if (draw.uses_memexport || !FLAGS(qx4_skip_reference_raster)) return false;
+void TitleWorkarounds::CountSkippedDraw() {
   if (skipped_draws_++ % 100'000 == 0) {
     ZUB_INFO(Gpu, "qx4_d3d9: Yarvik raster skipped (owned by D3D9): {} draws so far",
              skipped_draws_);
   }
-  return true;
 }
 
 void TitleWorkarounds::LogFetchSequence(const Draw& draw) {

@@ -18,7 +18,7 @@ class TitleWorkarounds {
 
   // While the title's own renderer has the window.
   bool SuppressesResolve();
-  bool SkipsRaster(const Draw& draw);
+  void CountSkippedDraw();
 
   void LogFetchSequence(const Draw& draw);
 

@@ -5,15 +5,14 @@
 #include "zub/core/log.h"
 #include "zub/graphics/d3d12/command_processor.h"
 #include "zub/graphics/d3d12/shared_memory.h"
-#include "zub/graphics/flags.h"
 
 namespace zub::graphics::d3d12 {
 
-void MemexportReadback::ReadBack(Ranges ranges) {
+void MemexportReadback::ReadBack(Ranges ranges, bool may_lag) {
   uint64_t total = 0;
   for (const auto& range : ranges) total += range.size;
   if (total == 0 || total > UINT32_MAX) return;
-  if (FLAGS(readback_memexport_fast)) {
+  if (may_lag) {
     MemexportReadbackFast(ranges, LowHalf(total));
   } else {
     MemexportReadbackFull(ranges, LowHalf(total));
@@ -68,7 +67,7 @@ void MemexportReadback::Copy(Ranges ranges, const ReadbackBuffer& buffer) {
 void MemexportReadback::Deliver(Ranges ranges, const ReadbackBuffer& buffer) const {
   const uint8_t* data = buffer.data;
   for (const auto& [base, size] : ranges) {
-    DeliverToGuest(memory_, base * 4, data, size);
+    processor_.shared_memory().DeliverToGuest(base * 4, data, size);
     data += size;
   }
 }

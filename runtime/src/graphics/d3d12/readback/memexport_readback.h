@@ -12,13 +12,13 @@ class MemexportReadback {
  public:
   using Ranges = std::span<const draw_util::MemExportRange>;
 
-  MemexportReadback(D3D12CommandProcessor& processor, const memory::Memory& memory)
-      : processor_(processor), memory_(memory), cache_(processor) {}
+  explicit MemexportReadback(D3D12CommandProcessor& processor)
+      : processor_(processor), cache_(processor) {}
 
   void OnFrameBegin() { cache_.PruneReadbackCache(); }
 
-  // After the draw that writes the ranges.
-  void ReadBack(Ranges ranges);
+  // After the draw that writes the ranges. `may_lag`: by a draw, where that saves waiting.
+  void ReadBack(Ranges ranges, bool may_lag);
 
  private:
   // Waits for the GPU.
@@ -31,7 +31,6 @@ class MemexportReadback {
   void Deliver(Ranges ranges, const ReadbackBuffer& buffer) const;
 
   D3D12CommandProcessor& processor_;
-  const memory::Memory& memory_;
   ReadbackBuffer buffer_;  // of the full path
   ReadbackCache cache_;
 };

@@ -55,6 +55,8 @@ bool OcclusionQueries::InitializeOcclusionQueryResources() {
 }
 
 bool OcclusionQueries::ServesEvents() {
+  // Nothing is drawn that could be counted.
+  if (processor_.skips_raster()) return false;
   if (FLAGS(occlusion_query_enable) && available_) return true;
   PROBE(unavailable, "fallback #{}: resources unavailable enabled={} available={}",
         FLAGS(occlusion_query_enable), available_);

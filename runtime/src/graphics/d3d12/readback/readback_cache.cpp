@@ -1,12 +1,10 @@
 #include "readback/readback_cache.h"
 
 #include <algorithm>
-#include <cstring>
 #include <utility>
 
 #include "zub/core/bits.h"
 #include "zub/graphics/d3d12/command_processor.h"
-#include "zub/memory/memory.h"
 #include "zub/ui/d3d12/d3d12_util.h"
 
 namespace zub::graphics::d3d12 {
@@ -29,13 +27,6 @@ ReadbackBuffer ReadbackBuffer::Create(const ui::d3d12::D3D12Provider& provider, 
 uint64_t ReadbackAllocationSize(uint32_t length) {
   constexpr uint32_t kMiB = 1 << 20;
   return RoundUp(length, length < kMiB ? kMiB / 4 : length < 4 * kMiB ? kMiB : 16 * kMiB);
-}
-
-void DeliverToGuest(const memory::Memory& memory, uint32_t address, const uint8_t* data,
-                    uint32_t length) {
-  address &= xenos::kPhysicalAddressMask;
-  std::memcpy(memory.HostAddressOfPhysical(address), data,
-              std::min(length, xenos::kPhysicalMemorySize - address));
 }
 
 ReadbackCache::Entry& ReadbackCache::Use(uint32_t place, uint32_t length) {

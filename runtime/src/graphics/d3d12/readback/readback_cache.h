@@ -38,11 +38,6 @@ struct ReadbackBuffer {
 // In steps that grow with the length.
 uint64_t ReadbackAllocationSize(uint32_t length);
 
-// Unnoticed by the write watches: the GPU's copy stays the one that counts. What would lie behind
-// physical memory is left out.
-void DeliverToGuest(const memory::Memory& memory, uint32_t address, const uint8_t* data,
-                    uint32_t length);
-
 class ReadbackCache {
  public:
   struct Slot {

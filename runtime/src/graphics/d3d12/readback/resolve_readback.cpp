@@ -27,9 +27,8 @@ constexpr uint32_t kRawViewAlignmentLog2 = 4;
 
 }  // namespace
 
-ResolveReadback::ResolveReadback(D3D12CommandProcessor& processor, const memory::Memory& memory,
-                                 FrameProbes& probes)
-    : processor_(processor), memory_(memory), probes_(probes), cache_(processor) {
+ResolveReadback::ResolveReadback(D3D12CommandProcessor& processor, FrameProbes& probes)
+    : processor_(processor), probes_(probes), cache_(processor) {
   const auto& provider = processor.provider();
   const auto signature = util::MakeRootSignature(
       provider, {RootParameter::Constants(0, 5), RootParameter::Srv(0), RootParameter::Uav(0)});
@@ -128,7 +127,7 @@ bool ResolveReadback::CopyDownscaled(uint32_t address, uint32_t length,
 void ResolveReadback::Deliver(uint32_t address, uint32_t length, const ReadbackBuffer& buffer) {
   probes_.Qx4LogResolveReadbackSamples(
       address, {reinterpret_cast<const uint32_t*>(buffer.data), length / sizeof(uint32_t)});
-  DeliverToGuest(memory_, address, buffer.data, length);
+  processor_.shared_memory().DeliverToGuest(address, buffer.data, length);
 }
 
 }  // namespace zub::graphics::d3d12

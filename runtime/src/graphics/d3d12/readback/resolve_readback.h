@@ -16,8 +16,7 @@ class ResolveReadback {
  public:
   using Mode = CommandProcessor::ReadbackResolveMode;
 
-  ResolveReadback(D3D12CommandProcessor& processor, const memory::Memory& memory,
-                  FrameProbes& probes);
+  ResolveReadback(D3D12CommandProcessor& processor, FrameProbes& probes);
 
   void OnFrameBegin() { cache_.PruneReadbackCache(); }
 
@@ -31,7 +30,6 @@ class ResolveReadback {
   void Deliver(uint32_t address, uint32_t length, const ReadbackBuffer& buffer);
 
   D3D12CommandProcessor& processor_;
-  const memory::Memory& memory_;
   FrameProbes& probes_;
   ReadbackCache cache_;
 

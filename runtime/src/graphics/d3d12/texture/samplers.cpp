@@ -6,7 +6,7 @@
 #include <bit>
 
 #include "zub/graphics/d3d12/texture_cache.h"
-#include "zub/graphics/pipeline/texture/flags.h"
+#include "zub/graphics/pipeline/texture/anisotropy.h"
 #include "zub/graphics/register_file.h"
 #include "zub/ui/d3d12/d3d12_provider.h"
 
@@ -83,17 +83,13 @@ D3D12TextureCache::SamplerKey D3D12TextureCache::ComputeSamplerKey(
   const bool has_border = std::ranges::count(clamps, ClampMode::kClampToBorder) != 0;
   const texture_layout::TextureSize size = texture_layout::GetTextureSizeFromFetchConstant(fetch);
 
-  const bool mag_linear =
-      Choose(shader_binding.mag_filter, fetch.mag_filter) == TextureFilter::kLinear;
-  const bool min_linear =
-      Choose(shader_binding.min_filter, fetch.min_filter) == TextureFilter::kLinear;
-  const TextureFilter mip_filter = Choose(shader_binding.mip_filter, fetch.mip_filter);
-  AnisoFilter anisotropy = Choose(shader_binding.aniso_filter, fetch.aniso_filter);
-  // The player's wish is for surfaces, not for tables and pictures that are read texel by texel.
-  const bool is_surface = mag_linear && min_linear && mip_filter <= TextureFilter::kLinear &&
-                          size.mip_max_level > size.mip_min_level;
-  const auto forced = static_cast<AnisoFilter>(FLAGS(anisotropic_override));
-  if (is_surface && forced <= AnisoFilter::kMax16To1) anisotropy = forced;
+  const GuestFiltering filtering = {
+      .mag = Choose(shader_binding.mag_filter, fetch.mag_filter),
+      .min = Choose(shader_binding.min_filter, fetch.min_filter),
+      .mip = Choose(shader_binding.mip_filter, fetch.mip_filter),
+      .anisotropy = Choose(shader_binding.aniso_filter, fetch.aniso_filter),
+      .has_mips = size.mip_max_level > size.mip_min_level};
+  const AnisoFilter anisotropy = ChooseAnisotropy(filtering);
   const bool is_anisotropic = anisotropy != AnisoFilter::kDisabled;
 
   return std::bit_cast<SamplerKey>(SamplerFields{
@@ -101,12 +97,12 @@ D3D12TextureCache::SamplerKey D3D12TextureCache::ComputeSamplerKey(
       .clamp_y = NormalizeClampMode(clamps[1]),
       .clamp_z = NormalizeClampMode(clamps[2]),
       .border_color = has_border ? fetch.border_color : xenos::BorderColor::kTransparentBlack,
-      .mag_linear = is_anisotropic || mag_linear,
-      .min_linear = is_anisotropic || min_linear,
-      .mip_linear = is_anisotropic || mip_filter == TextureFilter::kLinear,
+      .mag_linear = is_anisotropic || filtering.mag == TextureFilter::kLinear,
+      .min_linear = is_anisotropic || filtering.min == TextureFilter::kLinear,
+      .mip_linear = is_anisotropic || filtering.mip == TextureFilter::kLinear,
       .anisotropy = std::min(anisotropy, AnisoFilter::kMax16To1),
       .mip_min_level = size.mip_min_level,
-      .mip_base_map = mip_filter == TextureFilter::kBaseMap,
+      .mip_base_map = filtering.mip == TextureFilter::kBaseMap,
   });
 }
 

@@ -10,6 +10,9 @@
 namespace zub::kernel::xam {
 namespace {
 
+// A dialog is as wide as its contents, so they cannot take their width from it.
+constexpr float kWidth = 400;
+
 std::vector<const XamDialog*> turns;
 std::atomic<bool> has_open_dialog = false;
 
@@ -38,6 +41,13 @@ std::string_view TitleOf(const KeyboardInputDialog::Request& request) {
 std::string_view CutText(std::string_view text, size_t size) {
   while (size && size < text.size() && (text[size] & 0xC0) == 0x80) --size;
   return text.substr(0, size);
+}
+
+void DrawText(const std::string& text) {
+  if (text.empty()) return;
+  ImGui::PushTextWrapPos(ImGui::GetCursorPosX() + kWidth);
+  ImGui::TextUnformatted(text.c_str());
+  ImGui::PopTextWrapPos();
 }
 
 }  // namespace
@@ -79,7 +89,7 @@ MessageBoxDialog::MessageBoxDialog(ui::ImGuiDrawer* drawer, const Request& reque
       chosen_button_(request.active_button) {}
 
 bool MessageBoxDialog::DrawContents(bool is_first_frame) {
-  if (!text_.empty()) ImGui::TextUnformatted(text_.c_str());
+  DrawText(text_);
   if (is_first_frame) {
     // Only while the box is open: under other overlays the arrows and the space bar are the game's.
     ImGui::GetIO().ConfigFlags |= ImGuiConfigFlags_NavEnableKeyboard;
@@ -114,11 +124,7 @@ KeyboardInputDialog::KeyboardInputDialog(ui::ImGuiDrawer* drawer, const Request&
 }
 
 bool KeyboardInputDialog::DrawContents(bool is_first_frame) {
-  // The popup is as wide as its contents, so they cannot take their width from it.
-  constexpr float kWidth = 320;
-  ImGui::PushTextWrapPos(ImGui::GetCursorPosX() + kWidth);
-  if (!description_.empty()) ImGui::TextUnformatted(description_.c_str());
-  ImGui::PopTextWrapPos();
+  DrawText(description_);
   if (is_first_frame) ImGui::SetKeyboardFocusHere();
   ImGui::SetNextItemWidth(kWidth);
   bool is_accepted = ImGui::InputText("##body", edit_buffer_.data(), edit_buffer_.size(),
