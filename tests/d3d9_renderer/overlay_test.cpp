@@ -101,7 +101,7 @@ TEST_F(Overlay, HoversAndOffersTheAidsForWhatItFinds) {
 TEST_F(Overlay, TheLogTakesOnlyTheClicksOnItUntilItIsClosed) {
   Press(VK_F2);
   EXPECT_FALSE(Click(kScene));
-  EXPECT_TRUE(Click(kLogWindow));
+  EXPECT_TRUE(window.Click(kLogWindow.x, kLogWindow.y)) << "before the next frame";
   Click(kLogCloseBox);
   EXPECT_FALSE(Click(kLogWindow));
 }

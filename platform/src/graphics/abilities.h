@@ -14,6 +14,7 @@ struct Abilities {
   uint32_t most_custom_borders;  // samplers with a border colour of their own
   uint32_t address_bits;         // of all reserved buffers together
 
+  bool draws_on_processor;
   bool depth24;
   bool stencil_export;
   // Whether shaders can read unordered access views of more than the formats of one 32-bit value.
@@ -22,6 +23,9 @@ struct Abilities {
   bool reserved_buffers;
   bool ordered_views;
   bool unaligned_blocks;  // every driver has them; tests deny it to see callers decompress
+  // Whether a compute shader whose branches depend on constants is compiled anew for each dispatch,
+  // and every program kept for good. Constants in storage buffers are left alone.
+  bool compiles_constants;
 
   // Without these the driver decides what callers see, and the hardware mostly does as documented.
   bool checks_buffer_bounds;

@@ -11,6 +11,7 @@ constexpr uint32_t kDescriptorsInPool = 8 * kSetsInPool;
 VkDescriptorPool CreatePool(VkDevice device) {
   constexpr VkDescriptorPoolSize kSizes[] = {
       {VK_DESCRIPTOR_TYPE_UNIFORM_BUFFER, kDescriptorsInPool},
+      {VK_DESCRIPTOR_TYPE_STORAGE_BUFFER, kDescriptorsInPool},
       {VK_DESCRIPTOR_TYPE_SAMPLED_IMAGE, kDescriptorsInPool},
       {VK_DESCRIPTOR_TYPE_STORAGE_IMAGE, kDescriptorsInPool},
       {VK_DESCRIPTOR_TYPE_UNIFORM_TEXEL_BUFFER, kDescriptorsInPool},

@@ -9,6 +9,7 @@
 #include "diagnostics.h"
 #include "formats.h"
 #include "platform/rounding.h"
+#include "shader/constants_in_storage.h"
 
 namespace platform::graphics {
 namespace {
@@ -262,6 +263,10 @@ HRESULT Pipeline::CreateCompute(Device& device, const D3D12_COMPUTE_PIPELINE_STA
   return S_OK;
 }
 
+bool Pipeline::KeepsConstantsInStorage() const {
+  return is_compute_ && device_->vulkan().abilities().compiles_constants;
+}
+
 // Translates a shader for the places that are left by the stages before it.
 HRESULT Pipeline::AddStage(Stage stage, const D3D12_SHADER_BYTECODE& code) {
   const Abilities& abilities = device_->vulkan().abilities();
@@ -282,6 +287,7 @@ HRESULT Pipeline::AddStage(Stage stage, const D3D12_SHADER_BYTECODE& code) {
     Explain("a shader cannot be used: " + translated.error);
     return E_INVALIDARG;
   }
+  if (KeepsConstantsInStorage()) shader::MoveConstantsToStorage(translated.spirv);
   for (const shader::Binding& binding : translated.bindings) {
     const HRESULT status = AddBinding(stage, binding);
     if (FAILED(status)) return status;
@@ -328,7 +334,11 @@ HRESULT Pipeline::AddBinding(Stage stage, const shader::Binding& binding) {
     shape_.push_size = std::max(shape_.push_size, binding.place + size);
   } else {
     descriptors_.push_back(bound);
-    shape_.bindings.push_back({DescriptorTypeOf(binding.type), StageBit(stage)});
+    VkDescriptorType type = DescriptorTypeOf(binding.type);
+    if (type == VK_DESCRIPTOR_TYPE_UNIFORM_BUFFER && KeepsConstantsInStorage()) {
+      type = VK_DESCRIPTOR_TYPE_STORAGE_BUFFER;
+    }
+    shape_.bindings.push_back({type, StageBit(stage)});
   }
   return S_OK;
 }

@@ -69,6 +69,7 @@ class Pipeline final : public NamedObject<ID3D12PipelineState> {
  private:
   ~Pipeline() override;
 
+  bool KeepsConstantsInStorage() const;
   HRESULT AddStage(shader::Stage stage, const D3D12_SHADER_BYTECODE& code);
   HRESULT AddBinding(shader::Stage stage, const shader::Binding& binding);
   HRESULT Link();

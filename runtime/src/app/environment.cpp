@@ -28,8 +28,8 @@ namespace {
 // A relative path is meant from the folder that the user is in, and the settings keep it for starts
 // from others.
 void MakePathFlagsAbsolute() {
-  for (const char* flag :
-       {"game_data_root", "user_data_root", "update_data_root", "cache_path", "image_key_file"}) {
+  for (const char* flag : {"game_data_root", "user_data_root", "update_data_root", "cache_path",
+                           "image_key_file", "log_file"}) {
     const std::string path = cvar::GetFlagString(flag);
     if (path.empty() || PathFromUtf8(path).is_absolute()) continue;
     cvar::SetFlagByName(flag, PathToUtf8(std::filesystem::absolute(PathFromUtf8(path))));

@@ -66,9 +66,12 @@ bool HostWindow::OpenImpl() {
   if (!icon_.empty()) window_->SetIcon(icon_.data(), icon_.size());
   CentreOnChosenMonitor();
   FitIntoWorkArea();
-  if (fullscreen()) EnterFullscreen();
   window_->Show();
-  if (!fullscreen()) FitIntoWorkArea();  // now that it has a frame
+  // Again, now that it has a frame, and that a window manager may have put it elsewhere.
+  CentreOnChosenMonitor();
+  FitIntoWorkArea();
+  // A window manager fills the monitor on which it has shown the window.
+  if (fullscreen()) EnterFullscreen();
   window_->PaintBlack();  // the loop that paints comes only after the title is loaded
   StoreNormalSize();
 
