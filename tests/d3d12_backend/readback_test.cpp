@@ -379,7 +379,7 @@ TEST_F(UnansweredQueries, LeaveTheOneThatIsActiveWhole) {
 }
 
 TEST_F(UnansweredQueries, CanHaveMoreDrawsThanTheHostHasQueries) {
-  constexpr int kDraws = 4100;
+  constexpr int kDraws = 1030;
   SendEvent(0);
   for (int i = 0; i < kDraws; ++i) Draw();
   SendEvent(1);

@@ -2,7 +2,7 @@
 //
 // A heap keeps one word for every guest page and asks the host to commit and protect; it never
 // copies or clears data. The three views of physical memory allocate in the physical heap first and
-// pin the same pages in their own tables, and they keep the bits of the write watches.
+// pin the same pages in their own tables, and they close watched pages to the guest's writes.
 #pragma once
 
 #include <cstdint>

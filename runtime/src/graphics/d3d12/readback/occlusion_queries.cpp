@@ -27,8 +27,9 @@
 namespace zub::graphics::d3d12 {
 namespace {
 
-// With 5,000 in its first submission, Mesa 26.1's software driver counts most of them twice.
-constexpr uint32_t kQueryCount = 4096;
+// When a software driver's memory for a submission is full, it counts the query that ends then too
+// high. With these few that is rare.
+constexpr uint32_t kQueryCount = 1024;
 constexpr D3D12_QUERY_TYPE kType = D3D12_QUERY_TYPE_OCCLUSION;
 
 }  // namespace
