@@ -64,8 +64,10 @@ ZUB_GUEST_FUNCTION(zub_Try) {
   ctx.r30.u64 = ctx.r4.u64;
   ctx.r3.s64 = ctx.r1.s64 + 0x60;
   ctx.lr = 0x820C04F0;
-  GuestJumpSite site(ctx);
-  site.Return(ctx, _setjmp(site.host_buffer()));
+  {
+    GuestJumpSite site(ctx);
+    site.Return(ctx, _setjmp(site.host_buffer()));
+  }
   if (ctx.cr[0].eq) {
     ctx.r3.s64 = ctx.r1.s64 + 0x60;
     ctx.r4.u64 = ctx.r30.u64;

@@ -391,6 +391,9 @@ TEST_F(App, SaysWhyItDoesNotStart) {
   const std::filesystem::path image = std::filesystem::path("game") / "5-qx4mp_demo.xex";
   const auto size = std::filesystem::file_size(image);
   const std::string here = std::filesystem::current_path() / "";
+  constexpr char kNoImage[] =
+      "Failed to load XEX (game:\\5-qx4mp_demo.xex): C000007B\n"
+      "game:\\5-qx4mp_demo.xex cannot be loaded: it is ";
   struct {
     std::function<void()> prepare;
     const char* folder;
@@ -400,8 +403,8 @@ TEST_F(App, SaysWhyItDoesNotStart) {
       {[] {}, "game/5-qx4mp_demo.xex",
        "--game_data_root does not exist: " + here + "game/5-qx4mp_demo.xex"},
       {[] {}, "user", "Entrypoint XEX not found: " + here + "user/5-qx4mp_demo.xex"},
-      {[&] { std::filesystem::resize_file(image, size / 2); }, "game", "Failed to load XEX ("},
-      {[&] { test::WriteText(image, "no image"); }, "game", "Failed to load XEX ("},
+      {[&] { std::filesystem::resize_file(image, size / 2); }, "game", kNoImage},
+      {[&] { test::WriteText(image, "no image"); }, "game", kNoImage},
   };
   std::filesystem::create_directory("user");
   for (const auto& test : cases) {
@@ -441,6 +444,7 @@ TEST_F(App, IsAsLargeAsItsSettingSaysWhoeverChangesIt) {
 TEST_F(App, EndsInOrderWithoutAGpu) {
   TestGraphics::has_gpu = false;
   EXPECT_EQ(Run({"--game_data_root=game"}), 1);
+  EXPECT_THAT(Log(), HasSubstr("Runtime setup failed: C0000001\nGPU setup failed"));
   const auto steps = record_.steps();
   EXPECT_THAT(std::vector(std::find(steps.begin(), steps.end(), "graphics: gpu"), steps.end()),
               ElementsAre("graphics: gpu", "OnPreDestroy", "drawer detached", "drawer gone",

@@ -44,24 +44,33 @@ std::vector<std::string> BackendTest::Logged(std::string_view text) {
 }
 
 void PathTest::SetUp() {
-  const Path path = GetParam();
-  const auto& processor = Start({{"d3d12_bindless", path.bindless ? "true" : "false"},
-                                 {"render_target_path_d3d12", path.ordered ? "rov" : "rtv"},
-                                 {"resolution_scale", std::to_string(path.scale)},
-                                 {"readback_resolve_half_pixel_offset", "true"}})
-                              .processor();
-  if (processor.bindless() != path.bindless || processor.edram_is_rov() != path.ordered ||
-      processor.texture_cache().draw_resolution_scale().x != path.scale) {
-    GTEST_SKIP() << "The device does not have this path";
-  }
+  if (!GetParam().IsOffered()) GTEST_SKIP() << "The device does not have this path";
+  SetFlag("readback_resolve_half_pixel_offset", "true");
+  Start(GetParam().ToFlags());
 }
 
-INSTANTIATE_TEST_SUITE_P(, PathTest,
-                         testing::Values(Path{"Bound", false, false, 1},
-                                         Path{"Bindless", true, false, 1},
-                                         Path{"BoundOrdered", false, true, 1},
-                                         Path{"BindlessOrderedScaled", true, true, 2},
-                                         Path{"BoundScaled", false, false, 2}),
-                         [](const auto& info) { return info.param.name; });
+class AnyPathTest : public BackendTest, public testing::WithParamInterface<Path> {};
+
+TEST_P(AnyPathTest, IsTakenAsFarAsTheDeviceOffersIt) {
+  const Path& path = GetParam();
+  const auto& processor = Start(path.ToFlags()).processor();
+  EXPECT_EQ(processor.bindless(), path.bindless && RenderingPath{.bindless = true}.IsOffered());
+  EXPECT_EQ(processor.edram_is_rov(), path.ordered && RenderingPath{.ordered = true}.IsOffered());
+  EXPECT_EQ(processor.texture_cache().draw_resolution_scale().x,
+            RenderingPath{.scale = path.scale}.IsOffered() ? path.scale : 1);
+  scene().Fill(0, 0, 1, 1);
+  EXPECT_EQ(ResolveAndSketch(2, 1), "R.");
+}
+
+constexpr Path kPaths[] = {
+    {{}, "Bound"},
+    {{.bindless = true}, "Bindless"},
+    {{.ordered = true}, "BoundOrdered"},
+    {{.bindless = true, .ordered = true, .scale = 2}, "BindlessOrderedScaled"},
+    {{.scale = 2}, "BoundScaled"},
+};
+INSTANTIATE_TEST_SUITE_P(, PathTest, testing::ValuesIn(kPaths), testing::PrintToStringParamName());
+INSTANTIATE_TEST_SUITE_P(, AnyPathTest, testing::ValuesIn(kPaths),
+                         testing::PrintToStringParamName());
 
 }  // namespace zub::test

@@ -13,6 +13,7 @@
 
 #include "captured_log.h"
 #include "guest_scene.h"
+#include "rendering_path.h"
 #include "set_flag.h"
 
 namespace zub::test {
@@ -38,11 +39,8 @@ class BackendTest : public testing::Test {
   std::unique_ptr<GuestScene> scene_;
 };
 
-struct Path {
+struct Path : RenderingPath {
   const char* name;
-  bool bindless;
-  bool ordered;
-  uint32_t scale;
 };
 
 inline void PrintTo(const Path& path, std::ostream* out) { *out << path.name; }

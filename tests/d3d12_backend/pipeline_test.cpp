@@ -182,8 +182,8 @@ TEST_F(BackendTest, NativeShadersThatCannotServeAreLeftForTranslatedOnes) {
   }
   EXPECT_THAT(Logged("invalid DXIL range for shader 0000000000000004"), SizeIs(1));
 
+  if (!RenderingPath{.bindless = true}.IsOffered()) GTEST_SKIP() << "Native shaders are bindless";
   Start({{"qx4_native_shader_cache", "true"}, {"qx4_native_shader_cache_log", "true"}});
-  if (!scene().processor().bindless()) GTEST_SKIP() << "The device has no bindless resources";
   scene().Fill(0, 0, 1, 1);
   scene().SetVertices({{1, 0}, {3, 0}, {1, 2}});
   scene().Draw(xenos::PrimitiveType::kTriangleList, 3);

@@ -248,6 +248,7 @@ TEST_F(BackendTest, ReadbackBuffersGoWhenTheyAreOldOrTooMany) {
 }
 
 TEST_F(BackendTest, ScaledResolvesComeBackWithEachTexelInItsPlace) {
+  if (!RenderingPath{.scale = 3}.IsOffered()) GTEST_SKIP() << "The device does not scale";
   using enum xenos::TextureFormat;
   const auto draw_gradient = [&](xenos::TextureFormat format) {
     scene().Fill(0, 0, 32, 32);
@@ -263,9 +264,7 @@ TEST_F(BackendTest, ScaledResolvesComeBackWithEachTexelInItsPlace) {
     Start({{"draw_resolution_scale_x", is_scaled ? "3" : "1"},
            {"draw_resolution_scale_y", is_scaled ? "2" : "1"},
            {"readback_resolve_half_pixel_offset", "true"}});
-    if (is_scaled && !scene().system.DescribeBackend().ends_with(" 3x2")) {
-      GTEST_SKIP() << "The device does not scale";
-    }
+    EXPECT_EQ(scene().system.DescribeBackend().ends_with(" 3x2"), is_scaled);
     scene().SetShader(xenos::ShaderType::kPixel, R"(
         exec
           floor r0, r0.xyxy

@@ -59,8 +59,8 @@ TEST_F(BackendTest, TheScratchBufferIsLentOnceAndOutlivesItsCommands) {
 }
 
 TEST_F(BackendTest, BindlessIndicesRunOutAndComeBack) {
+  if (!RenderingPath{.bindless = true}.IsOffered()) GTEST_SKIP() << "There are no such resources";
   auto& processor = Start().processor();
-  if (!processor.bindless()) GTEST_SKIP() << "The device has no bindless resources";
   scene().Run([&] {
     uint32_t last = 0;
     for (uint32_t index;

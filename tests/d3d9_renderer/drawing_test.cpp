@@ -242,7 +242,7 @@ TEST_P(Drawing, WildObjectsDropTheDraw) {
   long_shader->program.microcode_size = 0xFFFFFFF0;
   lost_shader->header.description.variants[0].program_offset = 0x80000000;
   const auto huge_indices = Make<d3d9::GuestIndexBuffer>();
-  *huge_indices = {.address = 0x1FFFFF00, .size = 0xFFFFFFFE};
+  *huge_indices = {.address = 0x1FFFFFFE, .size = 0xFFFFFFFE};
 
   const std::pair<const char*, std::function<void()>> cases[] = {
       {"no device", [&] { renderer.DrawIndexed(kNowhere, kTriangles, 0, 0, 6); }},

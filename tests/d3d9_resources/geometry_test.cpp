@@ -240,7 +240,7 @@ TEST_F(GeometryTest, WildAddressesAndSizesAreRefusedWithAMessage) {
   EXPECT_FALSE(tracker.GetVertexBuffer({0x1FFFFFF0, 32}, 0, layout, {0, 8}).buffer);
   EXPECT_FALSE(tracker.GetVertexBuffer({0x1FFFF000, 32}, 0, far, {0, 1}).buffer);
   EXPECT_FALSE(tracker.GetVertexBuffer({kMemory, 0x3FFFFFC}, 0, growing, {0, UINT32_MAX}).buffer);
-  EXPECT_FALSE(tracker.GetIndexBuffer({kMemory + 4, UINT32_MAX}, {0, 1}).indices);
+  EXPECT_FALSE(tracker.GetIndexBuffer({0x1FFFFFFE, 8}, {0, 2}).indices);
   EXPECT_FALSE(tracker.ConvertUserVertices(kView + kMemory, UINT32_MAX, UINT32_MAX, layout, out));
   EXPECT_FALSE(tracker.CopyUserIndices(kUnallocated + 4, 3, 2, out));
   EXPECT_EQ(log.Count("outside guest memory"), 6u);

@@ -175,7 +175,7 @@ TEST_F(GuestCodeTest, JumpsLeaveNestedFramesAndRestoreTheRegisters) {
     EXPECT_EQ(_mm_getcsr() & 0xFFC0, thread_.context().mxcsr & 0xFFC0);
   }
   EXPECT_EQ(thread_.Call(kTry, {kCompareWords, 5}), 0u);
-  EXPECT_DEATH(thread_.Call(kThrow, {0x1234, 0}), "");
+  EXPECT_DEATH(thread_.Call(kThrow, {0x1234, 0}), "longjmp to the buffer at 00001234");
 }
 
 // Suspended and at last ended at any point between a setjmp and where its longjmp lands.
@@ -263,7 +263,7 @@ TEST_F(GuestCodeTest, ManyThreadsUpdateSharedWords) {
       for (int round = 0; round < kRounds; ++round) {
         thread.Call(kIncrement, {counters});
         thread.Call(kCountInSection, {counters + 4});
-        // An interrupt callback may use an unprotected update, because it keeps sections out.
+        // In an interrupt callback too.
         const uint64_t arguments[] = {counters + 4};
         if (n % 2) {
           program_.dispatcher.ExecuteInterrupt(thread.state(), kCountInSection, arguments, 1);

@@ -364,14 +364,14 @@ TEST_F(MountedFolders, AFullDiskKeepsTheOldSave) {
 
 TEST_F(MountedFolders, AFileIsDeletedOnlyIfItCanComeBack) {
   WriteText("save/file", "old");
-  const auto entry = vfs.ResolvePath("save:\\file");
+  const fs::path path = saves->root() / "file";
   Limit(RLIMIT_NOFILE, 0);
-  const X_STATUS without_backup = entry->Delete();
+  const X_STATUS without_backup = saves->Delete(path);
   Limit(RLIMIT_NOFILE, RLIM_INFINITY);
   EXPECT_EQ(without_backup, X_STATUS_DISK_FULL);
   EXPECT_FALSE(saves->Commit(When::kAsked));
   EXPECT_EQ(ReadText("save/file"), "old");
-  EXPECT_EQ(entry->Delete(), X_STATUS_SUCCESS);
+  EXPECT_EQ(saves->Delete(path), X_STATUS_SUCCESS);
   EXPECT_TRUE(saves->Commit(When::kAsked));
 }
 

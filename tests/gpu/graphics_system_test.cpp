@@ -1,6 +1,8 @@
 #include "gpu_fixture.h"
 #include "set_flag.h"
 #include "zub/core/display_settings.h"
+#include "zub/guest/host_services.h"
+#include "zub/guest/memory.h"
 
 namespace zub::graphics {
 namespace {
@@ -86,6 +88,49 @@ TEST_F(GraphicsSystemTest, VerticalBlanksComeAtTheVideoModesRateOrEveryMilliseco
   EXPECT_GT(seconds_for(12), 9 / 60.0);
   FLAGS(vsync) = false;
   EXPECT_TRUE(Eventually([&] { return seconds_for(60) < 0.5; }));
+}
+
+// The guest's threads are on other processors. They go on while the callback waits for a lock of
+// theirs, by the kernel's function or by itself.
+TEST_F(GraphicsSystemTest, AnInterruptMayWaitForALockOfTheGuests) {
+  constexpr uint32_t kPage = 0x140000;
+  auto* const page = test::AllocatePhysical(kernel.memory, kPage, 0x1000) + kPage;
+  static uint32_t lock;
+  static std::atomic<int> begun, ended;
+  static const RecompiledFunction acquire =
+      test::GuestKernel::FindExport("KeAcquireSpinLockAtRaisedIrql");
+  lock = kernel.New<be_u32>().guest_address();
+  const RecompiledFunction callbacks[] = {[](PPCContext& context, uint8_t* base) {
+                                            ++begun;
+                                            context.r3.u64 = lock;
+                                            acquire(context, base);
+                                            ++ended;
+                                            guest::Store<uint32_t>(base, lock, 0);
+                                          },
+                                          [](PPCContext&, uint8_t* base) {
+                                            ++begun;
+                                            while (guest::Load<uint32_t>(base, lock)) {
+                                            }
+                                            ++ended;
+                                          }};
+  for (const RecompiledFunction callback : callbacks) {
+    kernel.Run([&] {
+      kernel.Call(acquire, lock);
+      begun = ended = 0;
+      SetCallback(callback);
+      ASSERT_TRUE(Eventually([] { return begun > 0; }));
+      // What an atomic update and a write to what the GPU has copied take.
+      PPCContext& context = *system::GuestThreadState::Current()->context();
+      guest::DisableGuestInterrupts(context);
+      guest::RestoreGuestInterrupts(context, 0x8000);
+      kernel.memory.WatchPhysicalRange(kPage, 1, true, false);
+      *reinterpret_cast<volatile uint8_t*>(page) = 1;
+      EXPECT_EQ(ended, 0);
+      kernel.Call("KeReleaseSpinLockFromRaisedIrql", lock);
+      EXPECT_TRUE(Eventually([] { return ended > 0; }));
+      gpu.SetInterruptCallback(0, 0);
+    });
+  }
 }
 
 TEST_F(GraphicsSystemTest, NoLoopOfTheGuestsKeepsItFromEnding) {

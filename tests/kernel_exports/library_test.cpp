@@ -7,6 +7,7 @@
 #include "console_with_title.h"
 #include "guest_kernel.h"
 #include "hex.h"
+#include "xboxkrnl/critical_section.h"
 
 namespace zub::test {
 namespace {
@@ -162,23 +163,55 @@ TEST_F(Library, CriticalSections) {
     guest.Call("RtlLeaveCriticalSection", section);
     EXPECT_EQ(Hex(address + 16, 12), "ffffffff0000000000000000");
   });
+}
 
-  // Many threads and an unguarded counter.
-  constexpr int kThreads = 4, kRounds = 5000;
-  int counter = 0;
-  std::vector<system::object_ref<system::XThread>> threads;
-  for (int i = 0; i < kThreads; ++i) {
-    threads.push_back(guest.Start([&] {
-      for (int round = 0; round < kRounds; ++round) {
-        guest.Call("RtlEnterCriticalSection", section);
-        ++counter;
-        guest.Call("RtlLeaveCriticalSection", section);
-      }
-    }));
+// Guests free their records without notice, so a section may lie where another object's mark is.
+TEST_F(Library, CriticalSectionsExcludeWhateverLayThereBefore) {
+  using Section = MappedPtr<kernel::xboxkrnl::GuestCriticalSection>;
+  Section contended;
+  const struct {
+    const char* name;
+    std::function<void(Section)> make;
+  } records[] = {
+      {"zeros", [](Section) {}},
+      {"a copy of a contended section", [&](Section section) { *section = *contended; }},
+      {"a signalled event",
+       [&](Section section) {
+         guest.Call("KeInitializeEvent", section, 0, 0);
+         guest.Call("KeSetEvent", section, 0, 0);
+       }},
+      {"a semaphore",
+       [&](Section section) {
+         guest.Call("KeInitializeSemaphore", section, 0, 1);
+         guest.Call("KeReleaseSemaphore", section, 0, 1, 0);
+       }},
+  };
+  for (const auto& record : records) {
+    SCOPED_TRACE(record.name);
+    const auto section = guest.New<kernel::xboxkrnl::GuestCriticalSection>();
+    guest.Run([&] {
+      record.make(section);
+      guest.Call("RtlInitializeCriticalSection", section);
+    });
+    constexpr int kThreads = 4, kRounds = 1000;
+    int unguarded = 0;
+    std::vector<system::object_ref<system::XThread>> threads;
+    for (int i = 0; i < kThreads; ++i) {
+      threads.push_back(guest.Start([&] {
+        for (int round = 0; round < kRounds; ++round) {
+          guest.Call("RtlEnterCriticalSection", section);
+          const int before = unguarded;
+          thread::YieldThread();
+          unguarded = before + 1;
+          guest.Call("RtlLeaveCriticalSection", section);
+        }
+      }));
+    }
+    for (const auto& thread : threads) guest.Join(thread);
+    EXPECT_EQ(unguarded, kThreads * kRounds);
+    EXPECT_EQ(Hex(section.guest_address() + 16, 12), "ffffffff0000000000000000");
+    contended = section;
   }
-  for (const auto& thread : threads) guest.Join(thread);
-  EXPECT_EQ(counter, kThreads * kRounds);
-  EXPECT_EQ(Hex(address + 16, 12), "ffffffff0000000000000000");
 }
 
 TEST_F(Library, ThreadsAreNamedByExceptions) {

@@ -5,6 +5,7 @@
 
 #include "eventually.h"
 #include "guest_kernel.h"
+#include "zub/guest/host_services.h"
 
 namespace {
 
@@ -56,6 +57,33 @@ TEST_F(LockExports, ThreadsThatWaitForALockCanBeEnded) {
     GuestKernel::Join(waiter);
     EXPECT_EQ(*lock, 1u) << name;
   }
+}
+
+// On the console it is on another processor, so also a thread that has disabled interrupts waits.
+TEST_F(LockExports, AThreadThatWaitsForALockLetsItsOwnerGoOn) {
+  guest.Run([&] {
+    const auto lock = guest.New<be_u32>();
+    const auto in_section = [](auto body) {
+      PPCContext& context = *system::GuestThreadState::Current()->context();
+      guest::DisableGuestInterrupts(context);
+      body();
+      EXPECT_EQ(guest::ReadGuestMsr(), 0u);
+      guest::RestoreGuestInterrupts(context, 0x8000);
+    };
+    guest.Call("KeAcquireSpinLockAtRaisedIrql", lock);
+    std::atomic<bool> waits = false;
+    const auto waiter = guest.Start([&] {
+      in_section([&] {
+        waits = true;
+        guest.Call("KfAcquireSpinLock", lock);
+        guest.Call("KfReleaseSpinLock", lock, 0);
+      });
+    });
+    ASSERT_TRUE(test::Eventually([&] { return waits.load(); }));
+    in_section([] {});  // as its atomic updates are
+    guest.Call("KeReleaseSpinLockFromRaisedIrql", lock);
+    GuestKernel::Join(waiter);
+  });
 }
 
 TEST_F(LockExports, CallRecordsAreQueuedOnce) {

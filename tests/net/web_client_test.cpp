@@ -408,6 +408,7 @@ TEST_F(WebClientTest, DeletesASessionOnce) {
   client.EndSession(id);
   client.DeleteCreatedSession(id);
   client.SetUserContext(1, 1);
+  client.UpdateAdvertisedSessionInfo({.session_id = id, .clients = 1});
   AwaitBackground();
   EXPECT_THAT(service.TakeRequests(), ElementsAre("DELETE " + PathOf(id)));
 

@@ -1,9 +1,10 @@
-// A Direct3D 9 device before a real window.
+// A Direct3D 9 device before a real window, and the ways in which frames get there.
 
 #include <gtest/gtest.h>
 
 #include <cstdlib>
 
+#include "abilities.h"
 #include "eventually.h"
 #include "platform/d3d9.h"
 #include "platform/window.h"
@@ -15,13 +16,25 @@ namespace {
 
 using platform::ComPtr;
 
-class Direct3D9Window : public testing::Test, protected platform::WindowEventHandler {
+struct Way {
+  const char* name;
+  XServer::Place display = XServer::Place::kMachine;
+  bool has_card = false;
+};
+
+void PrintTo(const Way& way, std::ostream* out) { *out << way.name; }
+
+class Direct3D9Window : public testing::TestWithParam<Way>, protected platform::WindowEventHandler {
  protected:
   static constexpr D3DCOLOR kRed = 0xFFFF0000;
   static constexpr D3DCOLOR kBlue = 0xFF0000FF;
 
   void SetUp() override {
     ASSERT_TRUE(test_device::BeginValidation());
+    if (GetParam().has_card) {
+      platform::graphics::RestrictAbilities(
+          [](platform::graphics::Abilities& abilities) { abilities.draws_on_processor = false; });
+    }
     setenv("DISPLAY", display_.name().c_str(), 1);
     setenv("SDL_VIDEO_DRIVER", "x11", 1);
     std::string error;
@@ -70,13 +83,13 @@ class Direct3D9Window : public testing::Test, protected platform::WindowEventHan
     });
   }
 
-  XServer display_{"display.log", XServer::Place::kMachine};
+  XServer display_{"display.log", GetParam().display};
   std::unique_ptr<platform::Desktop> desktop_;
   std::unique_ptr<platform::Window> window_;
   ComPtr<IDirect3DDevice9Ex> device_;
 };
 
-TEST_F(Direct3D9Window, IsFilledByTheLastFrameInEverySize) {
+TEST_P(Direct3D9Window, IsFilledByTheLastFrameInEverySize) {
   DrawHalves(kRed, kBlue);
   EXPECT_EQ(device_->PresentEx(nullptr, nullptr, nullptr, nullptr, 0), D3D_OK);
   EXPECT_TRUE(ComesToShow(kRed, kBlue));
@@ -89,6 +102,12 @@ TEST_F(Direct3D9Window, IsFilledByTheLastFrameInEverySize) {
   EXPECT_EQ(device_->PresentEx(nullptr, nullptr, nullptr, nullptr, 0), D3D_OK);
   EXPECT_TRUE(ComesToShow(kBlue, kRed));
 }
+
+INSTANTIATE_TEST_SUITE_P(, Direct3D9Window,
+                         testing::Values(Way{"SharedMemory"},
+                                         Way{"Socket", XServer::Place::kAnotherMachine},
+                                         Way{.name = "Driver", .has_card = true}),
+                         testing::PrintToStringParamName());
 
 }  // namespace
 }  // namespace zub::test

@@ -23,6 +23,7 @@ std::vector<std::string> ServerCommand(XServer::Place place) {
   // The socket in /tmp would take the place of the machine's own display; the other one belongs to
   // the network.
   if (place == XServer::Place::kOwnHost) command.insert(command.end(), {"-nolisten", "unix"});
+  if (place == XServer::Place::kAnotherMachine) command.insert(command.end(), {"-listen", "tcp"});
   return command;
 }
 
@@ -55,7 +56,7 @@ XServer::XServer(const std::string& output_file, Place place)
         const std::string output = process_.Output();
         std::smatch number;
         if (!std::regex_search(output, number, std::regex(R"((?:^|\n)(\d+)\n)"))) return false;
-        name_ = number.format(":$1");
+        name_ = number.format(place == Place::kAnotherMachine ? "127.0.0.1:$1" : ":$1");
         return true;
       },
       std::chrono::minutes(1));

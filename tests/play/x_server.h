@@ -13,8 +13,9 @@ namespace zub::test {
 
 class XServer {
  public:
-  // One that is started on a host of the test's own network is for that host alone.
-  enum class Place { kMachine, kOwnHost };
+  // One that is started on a host of the test's own network is for that host alone. Another machine
+  // shares no memory.
+  enum class Place { kMachine, kOwnHost, kAnotherMachine };
 
   XServer(const std::string& output_file, Place place);
   ~XServer();

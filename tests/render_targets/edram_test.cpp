@@ -8,6 +8,7 @@
 
 #include "captured_log.h"
 #include "device_edram.h"
+#include "graphics/rendering_path.h"
 #include "set_flag.h"
 #include "trace_reader.h"
 #include "validation.h"
@@ -72,16 +73,14 @@ class Edram : public testing::TestWithParam<Path> {
   void SetUp() override {
     EXPECT_TRUE(test_device::BeginValidation());
     const Path& path = GetParam();
+    const test::RenderingPath needed = {.ordered = path.path == RenderTargetPath::kRov,
+                                        .scale = path.scale.x};
+    if (!needed.IsOffered()) GTEST_SKIP() << "the device has not got what this path needs";
     for (const auto& [flag, value] : path.flags) test::SetFlag(flag, value);
     test::SetFlag("render_target_path_d3d12", path.path == RenderTargetPath::kRov ? "rov" : "rtv");
     test::SetFlag("draw_resolution_scale_x", std::to_string(path.scale.x));
     test::SetFlag("draw_resolution_scale_y", std::to_string(path.scale.y));
-    const D3D12RenderTargetCache& cache = gpu.emplace().processor().render_target_cache();
-    if (cache.RenderTargetPathInUse() != path.path ||
-        cache.draw_resolution_scale().area() != path.scale.area()) {
-      GTEST_SKIP() << "the device has not got what this path needs";
-    }
-    edram.emplace(*gpu);
+    edram.emplace(gpu.emplace());
     FillAtRandom();
     expected_memory = edram->Download(kDestination, kDestinationSize);
   }

@@ -1,8 +1,4 @@
 // The sample's frames, from the guest's packets to the presenter: one picture on every path.
-//
-// The references are thumbnails of frames that somebody has looked at. When the sample's look is
-// changed, look at the new one (--cl="+tour +set com_stopFrame 122"), and run this test's "Menu",
-// "Arena" and "Rewritten" with WRITE_REFERENCES set.
 
 #include <fmt/format.h>
 #include <gmock/gmock.h>
@@ -10,13 +6,12 @@
 #include <cstdlib>
 
 #include "captured_log.h"
+#include "graphics/rendering_path.h"
 #include "qx4_mp_init.h"
 #include "set_flag.h"
 #include "tour_frames.h"
 #include "validation.h"
 #include "zub/app/runtime.h"
-#include "zub/graphics/d3d12/command_processor.h"
-#include "zub/graphics/d3d12/texture_cache.h"
 #include "zub/graphics/graphics_system.h"
 #include "zub/kernel/system_modules.h"
 #include "zub/system/thread.h"
@@ -29,9 +24,7 @@ struct Path {
   const char* name;
   TourFrame frame = kArena;
   bool reads_back = false;
-  bool bindless = false;
-  bool ordered = false;
-  uint32_t scale = 1;
+  test::RenderingPath way = {};
   bool native_depth = false;
   bool native_colors = false;
 };
@@ -42,19 +35,16 @@ class SamplePicture : public testing::TestWithParam<Path> {};
 
 TEST_P(SamplePicture, IsTheReference) {
   const Path& path = GetParam();
-  const std::pair<const char*, std::string> flags[] = {
-      {"cl", path.frame.Commands()},
-      {"readback_resolve", path.reads_back ? "full" : "none"},
-      {"async_shader_compilation", "false"},
-      {"d3d12_bindless", fmt::to_string(path.bindless)},
-      {"render_target_path_d3d12", path.ordered ? "rov" : "rtv"},
-      {"resolution_scale", fmt::to_string(path.scale)},
-      {"qx4_native_shader_cache", fmt::to_string(path.native_depth)},
-      {"qx4_native_shader_cache_color", fmt::to_string(path.native_colors)},
-      {"qx4_native_shader_cache_log", "true"}};
-  for (const auto& [name, value] : flags) test::SetFlag(name, value);
-  test::CapturedLog log;
   test_device::BeginValidation();
+  if (!path.way.IsOffered()) GTEST_SKIP() << "The device does not have this path";
+  test::SetFlags(path.way.ToFlags());
+  test::SetFlags({{"cl", path.frame.Commands()},
+                  {"readback_resolve", path.reads_back ? "full" : "none"},
+                  {"async_shader_compilation", "false"},
+                  {"qx4_native_shader_cache", fmt::to_string(path.native_depth)},
+                  {"qx4_native_shader_cache_color", fmt::to_string(path.native_colors)},
+                  {"qx4_native_shader_cache_log", "true"}});
+  test::CapturedLog log;
 
   Runtime runtime(SAMPLE_GAME, "user", "", "");
   RuntimeConfig config;
@@ -62,29 +52,20 @@ TEST_P(SamplePicture, IsTheReference) {
   config.post_init_hook = InstallSystemModules;
   ASSERT_EQ(config.graphics_system->SetupPresentation(nullptr), X_STATUS_SUCCESS);
   ASSERT_EQ(runtime.Setup(image_info, std::move(config)), X_STATUS_SUCCESS);
-  const auto& graphics = static_cast<graphics::GraphicsSystem&>(*runtime.graphics_system());
-  auto& processor =
-      static_cast<graphics::d3d12::D3D12CommandProcessor&>(*graphics.command_processor());
-  processor.CallOnWorker([] {});
-  if (processor.bindless() != path.bindless || processor.edram_is_rov() != path.ordered ||
-      processor.texture_cache().draw_resolution_scale().x != path.scale) {
-    GTEST_SKIP() << "The device does not have this path";
-  }
-
   ASSERT_EQ(runtime.LoadXexImage(kImagePath), X_STATUS_SUCCESS);
   auto thread = runtime.PrepareModuleLaunch();
   thread->Resume();
   ASSERT_EQ(thread->WaitForSignal(0, 0, false, nullptr), X_STATUS_SUCCESS);
   thread.reset();
   ui::CapturedImage image;
-  ASSERT_TRUE(graphics.presenter()->CaptureGuestOutput(image));
+  ASSERT_TRUE(runtime.graphics_system()->presenter()->CaptureGuestOutput(image));
   runtime.Shutdown();
-  ASSERT_EQ(image.width, 1280 * path.scale);
+  ASSERT_EQ(image.width, 1280 * path.way.scale);
 
   const Thumbnail drawn = path.frame.ThumbnailOf(image);
   if (std::getenv("WRITE_REFERENCES")) WriteReference(path.frame.reference, drawn);
   // Drivers filter differently, and a larger picture has its edges elsewhere.
-  const int tolerance = path.scale > 1 ? 10 : 5;
+  const int tolerance = path.way.scale > 1 ? 10 : 5;
   ExpectReference(path.frame.reference, drawn, tolerance);
   if (path.reads_back) {
     const ui::CapturedImage screenshot = ReadScreenshot("user");
@@ -106,12 +87,16 @@ TEST_P(SamplePicture, IsTheReference) {
 
 INSTANTIATE_TEST_SUITE_P(
     , SamplePicture,
-    testing::Values(
-        Path{"Menu", kMenu}, Path{"Arena"}, Path{"Rewritten", kRewritten},
-        Path{.name = "ReadBack", .reads_back = true}, Path{.name = "Bindless", .bindless = true},
-        Path{.name = "Ordered", .ordered = true}, Path{.name = "Scaled", .scale = 2},
-        Path{.name = "NativeDepth", .bindless = true, .native_depth = true},
-        Path{.name = "Native", .bindless = true, .native_depth = true, .native_colors = true}),
+    testing::Values(Path{"Menu", kMenu}, Path{"Arena"}, Path{"Rewritten", kRewritten},
+                    Path{.name = "ReadBack", .reads_back = true},
+                    Path{.name = "Bindless", .way = {.bindless = true}},
+                    Path{.name = "Ordered", .way = {.ordered = true}},
+                    Path{.name = "Scaled", .way = {.scale = 2}},
+                    Path{.name = "NativeDepth", .way = {.bindless = true}, .native_depth = true},
+                    Path{.name = "Native",
+                         .way = {.bindless = true},
+                         .native_depth = true,
+                         .native_colors = true}),
     testing::PrintToStringParamName());
 
 }  // namespace

@@ -66,7 +66,9 @@ inline testing::AssertionResult IsNear(const Thumbnail& drawn, const Thumbnail& 
 }
 
 inline void ExpectReference(std::string_view name, const Thumbnail& drawn, int tolerance) {
-  EXPECT_TRUE(IsNear(drawn, ReadReference(name), tolerance));
+  EXPECT_TRUE(IsNear(drawn, ReadReference(name), tolerance))
+      << "The reference is " << ReferencePath(name)
+      << ". If the picture is meant to have changed, tests/README.md says what to do.";
 }
 
 }  // namespace zub

@@ -37,6 +37,8 @@ std::vector<uint8_t> ProbeShader(xenos::DataDimension dimension) {
 
 }  // namespace
 
+TextureDeviceTest::TextureDeviceTest() { EXPECT_TRUE(test_device::BeginValidation()); }
+
 TextureDeviceTest::~TextureDeviceTest() {
   gpu.reset();
   EXPECT_EQ(test_device::ValidationComplaints(), "");
@@ -44,7 +46,6 @@ TextureDeviceTest::~TextureDeviceTest() {
 }
 
 void TextureDeviceTest::Start(void (*restriction)(platform::graphics::Abilities&)) {
-  EXPECT_TRUE(test_device::BeginValidation());
   platform::graphics::RestrictAbilities(restriction);
   gpu.emplace();
   platform::graphics::RestrictAbilities(nullptr);

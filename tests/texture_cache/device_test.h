@@ -9,6 +9,7 @@
 
 #include "abilities.h"
 #include "guest_gpu.h"
+#include "rendering_path.h"
 #include "texture_fetch.h"
 #include "zub/graphics/d3d12/texture_cache.h"
 
@@ -30,6 +31,7 @@ class TextureDeviceTest : public testing::Test {
     float level = 0;
   };
 
+  TextureDeviceTest();
   ~TextureDeviceTest() override;
 
   // After the flags have been set.

@@ -164,12 +164,10 @@ TEST_P(LoadTest, BlocksAreDecompressedWhereTheHostTakesOnlyWholeOnes) {
 class ScaledLoadTest : public LoadTest {
  protected:
   void ExpectAllAt(ResolutionScale scale) {
+    if (!RenderingPath{.scale = scale.y}.IsOffered()) GTEST_SKIP() << "the device does not scale";
     FLAGS(draw_resolution_scale_x) = scale.x;
     FLAGS(draw_resolution_scale_y) = scale.y;
     Start();
-    if (!processor().provider().GetTiledResourcesTier()) {
-      GTEST_SKIP() << "the driver has no sparse buffers";
-    }
     // At 3 x 3 these lie across the second GiB's end, and at the end of all.
     GuestTexture texture = GetParam().texture;
     texture.base = 0x0E38D000;

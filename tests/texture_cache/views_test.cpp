@@ -26,11 +26,11 @@ constexpr uint32_t kBase = GuestTexture{}.base;
 class ViewsTest : public TextureDeviceTest, public testing::WithParamInterface<bool> {
  protected:
   void SetUp() override {
-    FLAGS(d3d12_bindless) = GetParam();
-    Start();
-    if (processor().bindless() != GetParam()) {
+    if (!RenderingPath{.bindless = GetParam()}.IsOffered()) {
       GTEST_SKIP() << "the driver has no arrays of descriptors";
     }
+    FLAGS(d3d12_bindless) = GetParam();
+    Start();
     Fill(0xC0663300);
   }
 
@@ -196,11 +196,9 @@ TEST_F(TextureDeviceTest, TheScaleShrinksUntilItsMemoryCanBeAddressed) {
 }
 
 TEST_F(TextureDeviceTest, ScaledRangesAreSeenThroughABufferThatHoldsAllOfThem) {
+  if (!RenderingPath{.scale = 3}.IsOffered()) GTEST_SKIP() << "the device does not scale";
   FLAGS(resolution_scale) = 3;
   Start();
-  if (!processor().provider().GetTiledResourcesTier()) {
-    GTEST_SKIP() << "the driver has no sparse buffers";
-  }
   constexpr uint64_t kGibibyte = 1 << 30;
   constexpr uint32_t kSecondsEnd = 2 * kGibibyte / 9;
   // The start of the buffer, in GiB.

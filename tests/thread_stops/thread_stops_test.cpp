@@ -285,6 +285,11 @@ TEST(GuestCode, StopsUnderStress) {
           HostCall(work);
           Mutex().lock();
           ++guarded;
+          [] {
+            HostScope host;
+            Mutex().Yield();
+          }();
+          ++guarded;
           Mutex().unlock();
         }
       }));

@@ -112,6 +112,10 @@ class GuestMutex {
   bool try_lock();
   void unlock();
 
+  // Between two tries of a guest that spins: all others have their turn, also those that need the
+  // mutex to let go of what the guest is after.
+  void Yield();
+
   // How often the calling thread holds it.
   uint32_t depth() const { return thread_mark.mutex == this ? depth_ : 0; }
 
@@ -119,6 +123,8 @@ class GuestMutex {
   void ReleaseTo(uint32_t depth);
 
  private:
+  void Take(uint32_t depth, bool for_guest);
+
   std::atomic<uint32_t> state_{0};  // 0 free, 1 held, 2 held with waiters
   uint32_t depth_ = 0;              // its holder's
 };

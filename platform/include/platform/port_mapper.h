@@ -17,6 +17,7 @@ class PortMapper {
     bool succeeded = false;
     uint32_t error = 0;  // the router's error number, negative when it gave none, 0 without router
   };
+  static constexpr uint32_t kPortIsTaken = 718;
 
   PortMapper();
 

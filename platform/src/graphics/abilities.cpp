@@ -78,6 +78,7 @@ Abilities AbilitiesOf(VkPhysicalDevice device) {
       .most_custom_borders = borders.maxCustomBorderColorSamplers,
       .address_bits = is_software || !core.sparseBinding ? kMostAddressBits
                                                          : std::min(sparse_bits, kMostAddressBits),
+      .draws_on_processor = properties.deviceType == VK_PHYSICAL_DEVICE_TYPE_CPU,
       .depth24 = HasDepth24(device),
       .stencil_export = HasExtension(extensions, VK_EXT_SHADER_STENCIL_EXPORT_EXTENSION_NAME),
       .reads_any_storage = core.shaderStorageImageReadWithoutFormat != 0,

@@ -14,6 +14,7 @@ struct Abilities {
   uint32_t most_custom_borders;  // samplers with a border colour of their own
   uint32_t address_bits;         // of all reserved buffers together
 
+  bool draws_on_processor;
   bool depth24;
   bool stencil_export;
   // Whether shaders can read unordered access views of more than the formats of one 32-bit value.

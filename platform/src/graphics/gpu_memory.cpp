@@ -163,8 +163,9 @@ std::shared_ptr<Image> Image::Create(MemoryContext& context, const VkImageCreate
   if (vkCreateImage(vulkan, &info, nullptr, &image->handle_) != VK_SUCCESS) return nullptr;
   VkMemoryRequirements needs;
   vkGetImageMemoryRequirements(vulkan, image->handle_, &needs);
+  const bool is_linear = info.tiling == VK_IMAGE_TILING_LINEAR;
   const Allocation& place = image->allocation_ =
-      context.allocator.Allocate(needs, MemoryKind::kImage);
+      context.allocator.Allocate(needs, is_linear ? MemoryKind::kReadback : MemoryKind::kImage);
   if (!place.memory ||
       vkBindImageMemory(vulkan, image->handle_, place.memory, place.offset) != VK_SUCCESS) {
     return nullptr;

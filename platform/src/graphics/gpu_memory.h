@@ -119,6 +119,7 @@ class Image {
 
   VkImage handle() const { return handle_; }
   const VkImageCreateInfo& info() const { return info_; }
+  uint8_t* data() const { return allocation_.data; }  // null when the layout is the driver's own
   const Life* life() const { return life_; }
 
   VkImageView View(const ImageViewKey& key);  // null on failure

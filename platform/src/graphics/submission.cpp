@@ -1,5 +1,7 @@
 #include "submission.h"
 
+#include <utility>
+
 #include "device.h"
 #include "root_signature.h"
 
@@ -71,6 +73,7 @@ VkResult Submission::Finish() {
   sets_.Reset();
   constants_used_ = 0;
   kept_.clear();
+  if (next_) std::exchange(next_, nullptr)();
   return result;
 }
 

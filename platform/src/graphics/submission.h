@@ -1,6 +1,7 @@
 // One piece of work for the driver, and what it needs until it is done. Submissions are used again.
 #pragma once
 
+#include <functional>
 #include <memory>
 #include <optional>
 #include <vector>
@@ -38,6 +39,8 @@ class Submission {
   Constants AllocateConstants();
 
   void Keep(std::shared_ptr<void> object) { kept_.push_back(std::move(object)); }
+  // Called when all is done, by whoever waits for that.
+  void Then(std::function<void()> next) { next_ = std::move(next); }
 
  private:
   explicit Submission(Device& device);
@@ -53,6 +56,7 @@ class Submission {
   std::vector<std::shared_ptr<Buffer>> constants_;
   size_t constants_used_ = 0;  // slices of all buffers together
   std::vector<std::shared_ptr<void>> kept_;
+  std::function<void()> next_;
 };
 
 }  // namespace platform::graphics

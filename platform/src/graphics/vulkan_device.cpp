@@ -247,7 +247,7 @@ std::unique_ptr<VulkanDevice> VulkanDevice::Create(VkPhysicalDevice physical) {
   device->queue_family_ = static_cast<uint32_t>(family - families.begin());
 
   Abilities& abilities = device->abilities_ = AbilitiesOf(physical);
-  if (TypeOf(physical) == VK_PHYSICAL_DEVICE_TYPE_CPU) KeepFreedMemory();
+  if (abilities.draws_on_processor) KeepFreedMemory();
 
   // Some drivers bind sparse memory only on a queue that does nothing else.
   const auto binding_family = family->queueFlags & VK_QUEUE_SPARSE_BINDING_BIT

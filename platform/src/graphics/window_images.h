@@ -2,8 +2,6 @@
 #pragma once
 
 #include <memory>
-#include <optional>
-#include <vector>
 
 #include "gpu_memory.h"
 #include "platform/dxgi.h"
@@ -24,43 +22,45 @@ class WindowImages {
   // Null when the window has no display.
   static std::unique_ptr<WindowImages> Create(CommandQueue& queue, PresentationSurface& window,
                                               DXGI_SCALING scaling);
-  ~WindowImages();
+  virtual ~WindowImages() = default;
 
   // Some windows leave their size to the frames.
-  VkExtent2D SizeFor(VkExtent2D frame) const;
+  virtual VkExtent2D SizeFor(VkExtent2D frame) const = 0;
 
   // Copies the frame into the window, or drops it while the window cannot be drawn to.
-  void Show(Image& frame, FrameChange change);
+  virtual void Show(Image& frame, FrameChange change) = 0;
 
- private:
-  struct Slot {
+ protected:
+  struct Target {
     VkImage image;
-    VkSemaphore copied;
+    VkFormat format;
+    VkExtent2D extent;
+    VkImageLayout shown_layout;
   };
 
-  WindowImages(CommandQueue& queue, PresentationSurface& window, VkSurfaceKHR surface,
-               DXGI_SCALING scaling);
+  WindowImages(CommandQueue& queue, const PresentationSurface& window, DXGI_SCALING scaling)
+      : queue_(queue), window_(window), scaling_(scaling) {}
 
-  void FollowSize(VkExtent2D frame);
-  void Follow(FrameChange change);
-  std::optional<uint32_t> Acquire(VkExtent2D frame, VkSemaphore signal);
-  bool Connect(VkExtent2D frame);
-  void Disconnect();
-  VkSemaphore CreateSemaphore() const;
-  void Copy(VkCommandBuffer commands, const Image& frame, VkImage target) const;
+  // Since the last call. Not every driver tells that the window has another size, and asking takes
+  // a round trip to the window server.
+  bool MayHaveResized(VkExtent2D frame);
+  void Copy(VkCommandBuffer commands, const Image& frame, const Target& target) const;
 
   CommandQueue& queue_;
+
+ private:
   const PresentationSurface& window_;
-  const VkSurfaceKHR surface_;
   const DXGI_SCALING scaling_;
-  VkSwapchainKHR swap_chain_ = VK_NULL_HANDLE;
-  VkFormat format_ = VK_FORMAT_UNDEFINED;
-  VkExtent2D extent_{};
-  FrameChange change_ = FrameChange::kNewestAtBlank;
-  std::vector<Slot> slots_;
-  // When the window was last asked for its size.
   uint32_t seen_resizes_ = 0;
   VkExtent2D seen_frame_{};
 };
+
+inline bool operator==(VkExtent2D a, VkExtent2D b) {
+  return a.width == b.width && a.height == b.height;
+}
+
+inline VkExtent2D SizeOf(const Image& frame) {
+  return {frame.info().extent.width, frame.info().extent.height};
+}
 
 }  // namespace platform::graphics

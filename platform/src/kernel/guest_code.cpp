@@ -1,5 +1,7 @@
 #include "platform/guest_code.h"
 
+#include <sched.h>
+
 #include <cerrno>
 
 #include "futex.h"
@@ -107,17 +109,28 @@ void GuestMutex::lock() {
     ++depth_;
     return;
   }
+  Take(1, from_guest);
+}
+
+void GuestMutex::Take(uint32_t depth, bool for_guest) {
   for (;;) {
     // A guest that has to end does not wait for a holder that may wait for its end.
-    if (!LockWord(state_, [&] { return from_guest && IsEnding(); })) return;
-    depth_ = 1;
+    if (!LockWord(state_, [&] { return for_guest && IsEnding(); })) return;
+    depth_ = depth;
     thread_mark.mutex = this;
     std::atomic_signal_fence(std::memory_order_seq_cst);
     // A suspender that has its answer already relies on it that the guest does not go on.
-    if (!from_guest || StopRequests() == 0 || IsEnding()) return;
+    if (!for_guest || StopRequests() == 0 || IsEnding()) return;
     ReleaseTo(0);
     Thread::CurrentOrNull()->Park();
   }
+}
+
+void GuestMutex::Yield() {
+  const uint32_t held = depth();
+  if (held) ReleaseTo(0);
+  sched_yield();
+  if (held) Take(held, true);
 }
 
 bool GuestMutex::try_lock() {

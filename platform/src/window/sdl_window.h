@@ -10,6 +10,7 @@
 
 #include "platform/window.h"
 #include "vulkan_surface.h"
+#include "x_canvas.h"
 
 namespace platform {
 
@@ -27,6 +28,7 @@ class SdlWindow final : public Window {
   uint64_t CreateVulkanSurface(void* instance) override {
     return platform::CreateVulkanSurface(window_, instance, &driver_connection_);
   }
+  std::unique_ptr<WindowCanvas> OpenCanvas() override { return OpenXCanvas(window_); }
 
   void Show() override;
   void SetTitle(const std::string& title) override { SDL_SetWindowTitle(window_, title.c_str()); }

@@ -1,11 +1,15 @@
 // The last steps of the start-up: the console with the title in it, and the title's main thread.
 
+#include <algorithm>
+
 #include "game_folder.h"
 #include "zub/app/zub_app.h"
 #include "zub/core/background_thread.h"
 #include "zub/core/command_line.h"
 #include "zub/core/host_files.h"
 #include "zub/core/log.h"
+#include "zub/core/log_capture.h"
+#include "zub/core/log_config.h"
 #include "zub/kernel/crt_heap.h"
 #include "zub/net/web_client.h"
 #include "zub/system/graphics_system.h"
@@ -25,6 +29,33 @@ bool Refuse(const std::string& reason) {
   ui::ShowSimpleMessageBox(ui::MessageBoxKind::kError, reason);
   return false;
 }
+
+// What a step logs as errors while it runs. Its own answer is a number, which tells nobody what to
+// put right.
+class StepErrors {
+ public:
+  StepErrors() {
+    sink_->set_level(spdlog::level::err);
+    sink_->set_pattern("%v");
+    AddLogSink(sink_);
+  }
+  ~StepErrors() { RemoveLogSink(sink_); }
+  StepErrors(const StepErrors&) = delete;
+
+  // A line for each, as long as a box has room. The first ones are the cause of the others.
+  std::string Lines() const {
+    constexpr size_t kMostLines = 5;
+    std::vector<CapturedLogEntry> errors;
+    sink_->Snapshot(errors);
+    errors.resize(std::min(errors.size(), kMostLines));
+    std::string lines;
+    for (const CapturedLogEntry& error : errors) lines += '\n' + error.text;
+    return lines;
+  }
+
+ private:
+  const std::shared_ptr<LogCaptureSink> sink_ = std::make_shared<LogCaptureSink>();
+};
 
 // The first start stores its command line, so a later one may have a folder that nobody named.
 std::string SourceOf(const char* folder_flag, const PathConfig& paths) {
@@ -80,10 +111,10 @@ bool ZubApp::ConstructRuntime(const PathConfig& paths) {
                              warning + SourceOf("user_data_root", paths_));
   }
   runtime_->host() = {app_context(), window_.get(), imgui_drawer_.get()};
+  const StepErrors errors;
   const X_STATUS status = runtime_->Setup(image_info_, std::move(runtime_config_));
   if (XFailed(status)) {
-    ZUB_ERROR(Core, "Runtime setup failed: {:08X}", status);
-    return false;
+    return Refuse(fmt::format("Runtime setup failed: {:08X}{}", status, errors.Lines()));
   }
 
   system::IInputSystem* const input_system = runtime_->input_system();
@@ -103,8 +134,7 @@ bool ZubApp::ConstructRuntime(const PathConfig& paths) {
   }
   if (image_info_.zubcrt_heap == 1 &&
       !kernel::crt::InitGuestCrtHeap(FLAGS(zubcrt_heap_size_mb), runtime_->memory())) {
-    ZUB_ERROR(Core, "Failed to initialize zubcrt heap");
-    return false;
+    return Refuse("Failed to initialize zubcrt heap" + errors.Lines());
   }
   OnPostConstructRuntime();
   return true;
@@ -115,9 +145,11 @@ bool ZubApp::LoadTitle(const std::string& entry_path, const std::filesystem::pat
     return Refuse(fmt::format("Entrypoint XEX not found: {}", PathToUtf8(host_path)) +
                   SourceOf("game_data_root", paths_));
   }
+  const StepErrors errors;
   const X_STATUS status = runtime_->LoadXexImage(entry_path);
   if (XFailed(status)) {
-    return Refuse(fmt::format("Failed to load XEX ({}): {:08X}", entry_path, status));
+    return Refuse(
+        fmt::format("Failed to load XEX ({}): {:08X}{}", entry_path, status, errors.Lines()));
   }
   OnPostLoadXex();
   return true;
@@ -132,9 +164,10 @@ void ZubApp::LaunchTitle() {
   if (shutting_down_) return;
   ZUB_INFO(Core, "LaunchModule: deferred launch begin");
   OnPreLaunchModule();
+  const StepErrors errors;
   system::object_ref<system::XThread> main_thread = runtime_->PrepareModuleLaunch();
   if (!main_thread) {
-    ZUB_ERROR(Core, "Failed to launch module");
+    Refuse("Failed to launch module" + errors.Lines());
     app_context()->QuitUILoop(1);
     return;
   }

@@ -4,12 +4,12 @@
 
 #include <algorithm>
 #include <chrono>
+#include <mutex>
 #include <thread>
 
 #include "gpu_thread.h"
 #include "zub/core/clock.h"
 #include "zub/core/display_settings.h"
-#include "zub/core/global_mutex.h"
 #include "zub/core/log.h"
 #include "zub/graphics/command_processor.h"
 #include "zub/graphics/graphics_system.h"
@@ -37,8 +37,8 @@ void GraphicsSystem::RaiseGuestInterrupt(InterruptSource source, uint32_t cpu) {
   if (cpu == kDefaultCpu) cpu = kGraphicsCpu;
   if (thread->ActiveCpu() != cpu) thread->SetActiveCpu(cpu);
 
-  // A guest that takes its callback back with interrupts disabled gets no further call.
-  const GlobalLock interrupts_disabled = AcquireGlobalMutex();
+  // One after the other, as on one processor. The guest's threads are on others and go on.
+  const std::lock_guard lock(interrupt_mutex_);
   interrupted_thread_ = thread;
   if (const InterruptCallback callback = interrupt_callback_; callback.address) {
     const uint64_t arguments[] = {static_cast<uint32_t>(source), callback.user_data};

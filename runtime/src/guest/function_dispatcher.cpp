@@ -4,7 +4,6 @@
 
 #include "platform/guest_code.h"
 #include "zub/core/endian.h"
-#include "zub/core/global_mutex.h"
 #include "zub/core/log.h"
 #include "zub/core/log_config.h"
 #include "zub/guest/guest_records.h"
@@ -274,7 +273,6 @@ uint64_t FunctionDispatcher::ExecuteWithArgs(system::GuestThreadState* thread_st
 uint64_t FunctionDispatcher::ExecuteInterrupt(system::GuestThreadState* thread_state,
                                               uint32_t guest_address, const uint64_t* arguments,
                                               size_t count) {
-  const GlobalLock interrupts_disabled = AcquireGlobalMutex();
   PPCContext& context = *thread_state->context();
   // The callback must not take the interrupted thread's local storage for its own.
   auto& tls_block = memory_->TranslateVirtual<KPCR>(context.r13.u32)->tls_block;

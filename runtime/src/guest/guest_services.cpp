@@ -1,7 +1,6 @@
 // The runtime's side of recompiled code. Every function here is called from guest code.
 
 #include <csetjmp>
-#include <cstdlib>
 #include <string_view>
 #include <unordered_map>
 
@@ -9,6 +8,7 @@
 #include "zub/core/clock.h"
 #include "zub/core/global_mutex.h"
 #include "zub/core/log.h"
+#include "zub/core/log_config.h"
 #include "zub/core/log_limits.h"
 #include "zub/core/threading.h"
 #include "zub/guest/function_dispatcher.h"
@@ -131,7 +131,13 @@ void GuestLongjmp(uint32_t buffer, int32_t value) {
   // The thread stays in the host until it has arrived.
   platform::HostScope host;
   __jmp_buf_tag* const host_buffer = HostBufferOf(buffer, false);
-  if (!host_buffer) std::abort();
+  if (!host_buffer) {
+    ZUB_CRITICAL(Core,
+                 "[FATAL] longjmp to the buffer at {:08X}, for which no GuestJumpSite of this "
+                 "thread stands (lr={:08X})",
+                 buffer, static_cast<uint32_t>(system::GuestThreadState::Current()->context()->lr));
+    FlushLogAndAbort();
+  }
   longjmp(host_buffer, value);
 }
 

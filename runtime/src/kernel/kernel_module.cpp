@@ -20,8 +20,7 @@ uint32_t KernelModule::GetProcAddressByOrdinal(uint16_t ordinal, uint32_t caller
   const runtime::ExportRecord* record =
       OwnerKernelState()->services().export_tables->FindByOrdinal(ModuleName(), ordinal);
   if (!record) {
-    ZUB_DEBUG(Sys, "GetProcAddressByOrdinal: ordinal {:04X} not found in {}", ordinal,
-              ModuleName());
+    ZUB_WARN(Sys, "GetProcAddressByOrdinal: ordinal {:04X} not found in {}", ordinal, ModuleName());
     return 0;
   }
   return AddressOfExport(*record, caller_address);
@@ -31,7 +30,7 @@ uint32_t KernelModule::GetProcAddressByName(std::string_view name, uint32_t call
   for (const runtime::ExportRecord& record : exports_) {
     if (name == record.name) return AddressOfExport(record, caller_address);
   }
-  ZUB_DEBUG(Sys, "GetProcAddressByName: '{}' not found in {}", name, ModuleName());
+  ZUB_WARN(Sys, "GetProcAddressByName: '{}' not found in {}", name, ModuleName());
   return 0;
 }
 

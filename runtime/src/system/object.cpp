@@ -205,15 +205,14 @@ void XObject::BindGuestObject(uint32_t header_address) {
   header->native.handle = handle();
 }
 
-object_ref<XObject> XObject::FromGuestObject(KernelState* kernel_state, DISPATCHER_HEADER* header,
-                                             int32_t type_hint) {
+object_ref<XObject> XObject::FromGuestObject(KernelState* kernel_state, DISPATCHER_HEADER* header) {
   if (!header) return nullptr;
   const uint32_t address = kernel_state->memory()->GuestAddressOf(header);
   const GlobalLock lock = AcquireGlobalMutex();
   if (header->is_bound()) return kernel_state->guest_headers()->Find(address);
 
   object_ref<XObject> object;
-  switch (type_hint == kHeaderType ? header->type : type_hint) {
+  switch (header->type) {
     case kNotificationEvent:
     case kSynchronizationEvent: {
       auto event = NewObject<XEvent>(kernel_state);

@@ -211,8 +211,9 @@ void Renderer::Resolve(uint32_t dest_texture, uint32_t source_rect, uint32_t des
 }
 
 void Renderer::SetRenderTarget(uint32_t index, uint32_t surface) {
+  if (index >= xenos::kColorTargetCount) return;
   const std::optional<SurfaceDesc> target = ReadSurface(surface);
-  if (index >= xenos::kColorTargetCount || !target) return;
+  if (!target) return;
   WithSession([&](Session& session) { session.RecordTarget({index, *target}); });
 }
 

@@ -9,6 +9,7 @@
 #include <filesystem>
 #include <functional>
 #include <memory>
+#include <mutex>
 #include <string>
 
 #include "zub/graphics/register_file.h"
@@ -118,7 +119,8 @@ class GraphicsSystem : public system::IGraphicsSystem {
   std::unique_ptr<ui::GraphicsProvider> provider_;
   bool provider_is_for_presentation_ = false;
   std::atomic<InterruptCallback> interrupt_callback_;
-  std::atomic<system::XThread*> interrupted_thread_{nullptr};  // the one in the callback
+  std::mutex interrupt_mutex_;  // held while the guest's callback runs
+  std::atomic<system::XThread*> interrupted_thread_{nullptr};  // the one in it
   std::atomic<bool> vblanks_running_{false};
   std::unique_ptr<GpuThread> vblank_thread_;
   RegisterFile register_file_;

@@ -66,7 +66,8 @@ class FunctionDispatcher final : public IModuleRegistrar {
   bool Execute(system::GuestThreadState* thread_state, uint32_t guest_address);
   uint64_t ExecuteWithArgs(system::GuestThreadState* thread_state, uint32_t guest_address,
                            const uint64_t* arguments, size_t count);
-  // Runs a guest interrupt callback, with the guest's interrupts disabled.
+  // Runs a guest interrupt callback. The caller holds no lock that other guest code may need: the
+  // callback may spin until a guest thread lets a lock of its own go.
   uint64_t ExecuteInterrupt(system::GuestThreadState* thread_state, uint32_t guest_address,
                             const uint64_t* arguments, size_t count);
 

@@ -73,6 +73,15 @@ static_assert(offsetof(DISPATCHER_HEADER, signal_state) == 0x04);
 static_assert(offsetof(DISPATCHER_HEADER, native) == 0x08);
 static_assert(sizeof(DISPATCHER_HEADER) == 16);
 
+// Of a record that the guest makes anew, in memory where another may have lain and left its mark.
+// It gets an object of its own on first use.
+inline DISPATCHER_HEADER NewHeader(uint8_t type, uint32_t signal_state) {
+  DISPATCHER_HEADER header = {};
+  header.type = type;
+  header.signal_state = signal_state;
+  return header;
+}
+
 using KEVENT = DISPATCHER_HEADER;
 
 struct KSEMAPHORE {

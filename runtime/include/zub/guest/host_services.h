@@ -22,8 +22,8 @@ void ppc_trap(PPCContext& ctx, uint8_t* base, uint16_t type);
 
 // Sections with interrupts disabled: mfmsr; mtmsrd r13; ... mtmsrd with what mfmsr gave.
 //
-// They hold the process-wide lock, so that neither other guest threads nor the kernel's own work
-// nor interrupt callbacks come in between. They nest.
+// They hold the process-wide lock, so that neither the sections of other threads, of interrupt
+// callbacks too, nor the kernel's own work come in between. They nest.
 uint64_t ReadGuestMsr();  // 0x8000, or 0 inside a section of the calling thread
 void DisableGuestInterrupts(PPCContext& ctx);
 void RestoreGuestInterrupts(PPCContext& ctx, uint64_t saved_msr);

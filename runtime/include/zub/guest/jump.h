@@ -5,11 +5,14 @@
 // address, and keeps the whole context in its own frame:
 //
 //   ctx.lr = 0x820C0310;
-//   GuestJumpSite site(ctx);
-//   site.Return(ctx, _setjmp(site.host_buffer()));
+//   {
+//     GuestJumpSite site(ctx);
+//     site.Return(ctx, _setjmp(site.host_buffer()));
+//   }
 //
 // The host's setjmp has to stand in the recompiled function itself, whose frame must still be there
-// when the jump arrives.
+// when the jump arrives. The braces let the function's `goto`s pass the site, which keeps its place
+// in the frame all the same: the compiler shares none in a function that calls setjmp.
 #pragma once
 
 #include <csetjmp>

@@ -128,7 +128,8 @@ class XLiveWebClient {
   // For good. What still waits is dropped.
   void StopBackground();
 
-  // Notes: none of them waits. Nobody is announced twice.
+  // Notes: none of them waits. Nobody is announced twice, and a session that has ended may be
+  // created again.
   void CreateSession(const XSession& session);
   void ModifySession(const XSession& session);
   void DeleteCreatedSession(uint64_t session_id);

@@ -186,16 +186,13 @@ class XObject {
   uint8_t* AllocateGuestObject(uint32_t size);
   void BindGuestObject(uint32_t header_address);
 
-  static constexpr int32_t kHeaderType = -1;
   // The object behind a header, made now when the header is an unbound event, mutant or semaphore.
-  // The hint replaces the header's own type. Null when there is none and none can be made, and when
-  // the handles of the object that was bound to it have been closed.
-  static object_ref<XObject> FromGuestObject(KernelState* kernel_state, DISPATCHER_HEADER* header,
-                                             int32_t type_hint = kHeaderType);
+  // Null when there is none and none can be made, and when the handles of the object that was bound
+  // to it have been closed.
+  static object_ref<XObject> FromGuestObject(KernelState* kernel_state, DISPATCHER_HEADER* header);
   // The same, and null for an object of another kind.
   template <class T>
-  static object_ref<T> FromGuestObject(KernelState* kernel_state, DISPATCHER_HEADER* header,
-                                       int32_t type_hint = kHeaderType);
+  static object_ref<T> FromGuestObject(KernelState* kernel_state, DISPATCHER_HEADER* header);
 
   bool SaveCommonState(stream::ByteStream* stream);
   // False when the stream has ended or the guest's record is not in memory.
@@ -238,9 +235,8 @@ object_ref<T> ObjectCast(object_ref<XObject> object) {
 }
 
 template <class T>
-object_ref<T> XObject::FromGuestObject(KernelState* kernel_state, DISPATCHER_HEADER* header,
-                                       int32_t type_hint) {
-  return ObjectCast<T>(FromGuestObject(kernel_state, header, type_hint));
+object_ref<T> XObject::FromGuestObject(KernelState* kernel_state, DISPATCHER_HEADER* header) {
+  return ObjectCast<T>(FromGuestObject(kernel_state, header));
 }
 
 // Milliseconds of a relative timeout; zero and absolute times give 0.

@@ -26,11 +26,9 @@ constexpr uint8_t SpinUnits(uint32_t spin_count) {
   return static_cast<uint8_t>(std::min((spin_count + 255) / 256, 255u));
 }
 
-// Leaves the header's wait list alone, which a wait may have bound to an event.
 inline void InitializeCriticalSection(GuestCriticalSection* section, uint8_t spin_units) {
-  section->header.type = kSynchronizationEvent;
+  section->header = NewHeader(kSynchronizationEvent, 0);
   section->header.absolute = spin_units;
-  section->header.signal_state = 0;
   section->lock_count = -1;
   section->recursion_count = 0;
   section->owner = 0;

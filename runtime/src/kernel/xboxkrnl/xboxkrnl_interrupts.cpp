@@ -8,7 +8,6 @@
 #include "zub/core/bits.h"
 #include "zub/core/global_mutex.h"
 #include "zub/core/log.h"
-#include "zub/core/threading.h"
 #include "zub/kernel/export_binding.h"
 #include "zub/system/guest_apc.h"
 #include "zub/system/guest_spin_lock.h"
@@ -22,7 +21,7 @@ using system::XThread;
 
 // An owner that is ended in guest code never lets go, so a waiter that has to end gives up.
 void AcquireForGuest(PPCContext& context, be_u32* lock) {
-  while (!TryAcquireGuestSpinLock(context, lock) && !platform::IsEnding()) thread::YieldThread();
+  while (!TryAcquireGuestSpinLock(context, lock) && !platform::IsEnding()) GlobalMutex().Yield();
 }
 
 }  // namespace

@@ -55,8 +55,9 @@ void ExInitializeReadWriteLock_entry(MappedPtr<ERWLOCK> lock) {
   lock->writers_waiting = 0;
   lock->readers_waiting = 0;
   lock->readers_in = 0;
-  InitializeGuestEvent(lock.member(&ERWLOCK::writer_event), kSynchronizationEvent, 0);
-  InitializeGuestSemaphore(lock.member(&ERWLOCK::reader_semaphore), 0, kNoReaderLimit);
+  lock->writer_event = NewHeader(kSynchronizationEvent, 0);
+  lock->reader_semaphore.header = NewHeader(kSemaphoreObject, 0);
+  lock->reader_semaphore.limit = kNoReaderLimit;
   lock->spin_lock = 0;
 }
 ZUB_EXPORT(ExInitializeReadWriteLock);

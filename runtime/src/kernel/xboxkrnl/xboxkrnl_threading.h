@@ -12,10 +12,6 @@
 
 namespace zub::kernel::xboxkrnl {
 
-// Give the record a new object; the one that it had goes.
-void InitializeGuestEvent(MappedPtr<KEVENT> event, uint8_t type, uint32_t initial_state);
-void InitializeGuestSemaphore(MappedPtr<KSEMAPHORE> semaphore, int32_t count, int32_t limit);
-
 // Stands for the event's state before, which is not kept. 0 when there is no event.
 uint32_t KeSetEventImpl(DISPATCHER_HEADER* event, uint32_t priority_increment, uint32_t wait);
 X_STATUS NtSetEventImpl(uint32_t handle, be_u32* out_previous_state);

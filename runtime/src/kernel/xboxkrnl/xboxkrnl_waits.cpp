@@ -97,15 +97,8 @@ X_STATUS WaitForMultiple(uint32_t count, const be_u32* items, FindObject find_ob
 
 // Events. What they answer as the state before is always 1.
 
-void InitializeGuestEvent(MappedPtr<KEVENT> event, uint8_t type, uint32_t initial_state) {
-  *event = {};
-  event->type = type;
-  event->signal_state = initial_state;
-  XObject::FromGuestObject(KernelState::Shared(), event.get(), type);
-}
-
 void KeInitializeEvent_entry(MappedPtr<KEVENT> event, uint8_t type, uint32_t initial_state) {
-  if (event) InitializeGuestEvent(event, type, initial_state);
+  if (event) *event = NewHeader(type, initial_state);
 }
 ZUB_EXPORT(KeInitializeEvent);
 
@@ -174,16 +167,10 @@ ZUB_EXPORT(NtClearEvent);
 
 // Semaphores.
 
-void InitializeGuestSemaphore(MappedPtr<KSEMAPHORE> semaphore, int32_t count, int32_t limit) {
-  semaphore->header.native = {};
-  semaphore->header.type = kSemaphoreObject;
-  semaphore->header.signal_state = count;
-  semaphore->limit = limit;
-  XObject::FromGuestObject(KernelState::Shared(), &semaphore->header, kSemaphoreObject);
-}
-
 void KeInitializeSemaphore_entry(MappedPtr<KSEMAPHORE> semaphore, int32_t count, int32_t limit) {
-  if (semaphore) InitializeGuestSemaphore(semaphore, count, limit);
+  if (!semaphore) return;
+  semaphore->header = NewHeader(kSemaphoreObject, count);
+  semaphore->limit = limit;
 }
 ZUB_EXPORT(KeInitializeSemaphore);
 
@@ -266,10 +253,8 @@ ZUB_EXPORT(NtCancelTimer);
 void KeInitializeTimerEx_entry(MappedPtr<KTIMER> timer, uint8_t type, uint8_t third) {
   if (!timer) return;
   const uint32_t wait_list = timer.guest_address() + offsetof(DISPATCHER_HEADER, wait_list);
-  timer->header.type = kNotificationTimer + type;
+  timer->header = NewHeader(kNotificationTimer + type, 0);
   timer->header.size = third;
-  timer->header.inserted = 0;
-  timer->header.signal_state = 0;
   timer->header.wait_list.next = wait_list;
   timer->header.wait_list.previous = wait_list;
   timer->due_time = 0;

@@ -51,8 +51,8 @@ bool Repeat(XSocket& socket, const Datagram& datagram, const SocketAddress& rece
   return true;
 }
 
-// A host in the house has heard what was broadcast to his own port. No two on one machine have the
-// same.
+// A host in the house has heard what was broadcast to his own port. One on this machine has another
+// port than this copy.
 bool RepeatToNeighbour(XSocket& socket, const Datagram& datagram, uint16_t port) {
   const SocketAddress& destination = datagram.destination;
   bool is_sent = false;
@@ -84,8 +84,9 @@ void Bridge(XSocket& socket, const Datagram& datagram, const SessionList& sessio
       receivers += Repeat(socket, datagram, host);
     }
   }
-  if (answers)
+  if (answers) {
     ZUB_PACKET_LOG("XLive web bridge synthesized {} LAN infoResponse packet(s)", answers);
+  }
   if (receivers) {
     static LogCounter<64, 256> broadcasts;
     if (broadcasts.Next()) {

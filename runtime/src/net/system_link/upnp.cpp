@@ -22,7 +22,7 @@ constexpr int64_t kLongestShutdownMillis = 2000;
 // The machine's address is looked at often. The router is asked when that has changed, and now and
 // then: it may have restarted, and another machine may have given the port back.
 constexpr auto kAddressPeriod = std::chrono::seconds(2);
-constexpr auto kRouterPeriod = std::chrono::seconds(30);
+constexpr auto kRouterPeriod = std::chrono::minutes(1);
 
 struct Mapping {
   // However often the router is asked, the log says it once.
@@ -55,18 +55,20 @@ UpnpState& State() {
   return state;
 }
 
+void ExplainTakenPort(uint16_t port, std::string_view holder, Mapping& mapping) {
+  static constexpr char kText[] =
+      "The router forwards UDP port {} to {}, where somebody else may be playing: players "
+      "elsewhere will not reach a match that is hosted here. Start this copy with "
+      "--systemlink_port_offset={} to give it a port of its own.";
+  mapping.Complain(fmt::format(kText, port, holder, FLAGS(systemlink_port_offset) + 1000));
+}
+
 void AddUpnpUdpMapping(uint16_t port, const std::string& client, Mapping& mapping) {
   platform::PortMapper& router = State().router;
   const std::string holder = router.FindClient(port);
   if (holder == client && mapping.client == client) return;
   if (!holder.empty() && holder != client) {
-    if (holder != mapping.client) {
-      return mapping.Complain(fmt::format(
-          "The router forwards UDP port {} to {}, where somebody else may be playing: players "
-          "elsewhere will not reach a match that is hosted here. Start this copy with "
-          "--systemlink_port_offset={} to give it a port of its own.",
-          port, holder, FLAGS(systemlink_port_offset) + 1000));
-    }
+    if (holder != mapping.client) return ExplainTakenPort(port, holder, mapping);
     router.Remove(port);
   }
   const platform::PortMapper::Outcome outcome =
@@ -75,6 +77,9 @@ void AddUpnpUdpMapping(uint16_t port, const std::string& client, Mapping& mappin
     mapping.client = client;
     mapping.complaint.clear();
     ZUB_INFO(Sys, "System Link UPnP mapped UDP {} -> {}:{}", port, client, port);
+  } else if (outcome.error == platform::PortMapper::kPortIsTaken) {
+    // Not every router says whose it is.
+    ExplainTakenPort(port, "another machine", mapping);
   } else if (FLAGS(systemlink_upnp_log)) {
     mapping.Complain(fmt::format("System Link UPnP failed to map UDP port {} to {}: 0x{:08X}", port,
                                  client, outcome.error));
@@ -84,7 +89,9 @@ void AddUpnpUdpMapping(uint16_t port, const std::string& client, Mapping& mappin
 // One that leads to another machine by now is that machine's.
 void RemoveUpnpUdpMapping(uint16_t port, const Mapping& mapping) {
   platform::PortMapper& router = State().router;
-  if (mapping.client.empty() || router.FindClient(port) != mapping.client) return;
+  if (mapping.client.empty()) return;
+  const std::string holder = router.FindClient(port);
+  if (!holder.empty() && holder != mapping.client) return;
   const platform::PortMapper::Outcome outcome = router.Remove(port);
   if (outcome.succeeded) {
     ZUB_INFO(Sys, "System Link UPnP removed UDP mapping for port {}", port);

@@ -178,6 +178,7 @@ bool TellQosData(Advert& advert) {
 
 // Of another machine's session only this player takes leave.
 bool TakeBack(const Line& line, uint64_t id, const AdvertisedSession& standing) {
+  if (!standing.hosting && !standing.members.contains(line.player().xuid)) return true;
   const HttpResponse response = standing.hosting
                                     ? line.Ask("session delete", "DELETE", line.SessionPath(id))
                                     : line.Post("session leave", line.SessionPath(id, "/leave"),
@@ -192,8 +193,11 @@ bool TellEverything(const Line& line) {
   XLiveWebClientState& state = State();
   const AdvertisedSessions wanted = SessionsToAdvertise();
   std::erase_if(state.standing, [&](const auto& session) {
-    return !wanted.contains(session.first) && !state.is_away &&
-           TakeBack(line, session.first, session.second);
+    const auto& [id, standing] = session;
+    const auto found = wanted.find(id);
+    // The title may still speak of a match that it has ended.
+    const bool is_over = found == wanted.end() || (standing.hosting && !found->second.hosting);
+    return is_over && !state.is_away && TakeBack(line, id, standing);
   });
   for (const auto& [id, session] : wanted) {
     Advert advert{line, id, session, state.standing[id]};

@@ -33,8 +33,8 @@ struct TitleNotes {
   UserData user_data;  // goes with each session that is hosted here
   std::string loaded_map;
   AdvertisedSessions sessions;
-  std::set<uint64_t> own_sessions;               // also those that have ended
-  std::map<uint64_t, uint64_t> hosts_of_others;  // xuids by session id, from the last searches
+  std::set<uint64_t> own_sessions;            // also those that have ended
+  std::map<uint64_t, uint64_t> listed_hosts;  // the last search's: xuids by session id
 };
 
 // Who asks the service.
@@ -68,6 +68,7 @@ struct XLiveWebClientState {
   uint32_t last_http_status = 0;
   std::string last_error;
   std::string last_refusal;  // in the log
+  uint32_t local_address = 0;
   std::string public_address;
   std::set<std::pair<uint32_t, uint64_t>> pruned_profiles;  // title id and xuid
   AdvertisedSessions standing;                              // what the service knows

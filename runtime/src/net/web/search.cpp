@@ -23,14 +23,6 @@ void FetchSessionProperties(const Line& line, XLiveWebSession& session) {
                   session.properties.size(), session.contexts.size(), session.id());
 }
 
-// For those who join it.
-void RememberHost(const XLiveWebSession& session) {
-  if (!session.id() || !session.xuid) return;
-  TitleNotes& notes = State().notes;
-  const std::lock_guard lock(notes.mutex);
-  notes.hosts_of_others[session.id()] = session.xuid;
-}
-
 void LogFoundSession(size_t index, const XLiveWebSession& session) {
   const XnAddr& host = session.session_info.host;
   ZUB_REQUEST_LOG(INFO,
@@ -64,13 +56,17 @@ std::vector<XLiveWebSession> ListSessions(uint32_t search_index, uint32_t result
   }
 
   std::vector<XLiveWebSession> sessions;
+  std::map<uint64_t, uint64_t> hosts;
   for (const Json& record : records) {
     std::optional<XLiveWebSession> session = ParseSessionRecord(record);
     if (!session) continue;
-    RememberHost(*session);
+    hosts[session->id()] = session->xuid;
     sessions.push_back(std::move(*session));
     if (sessions.size() == results_count) break;
   }
+  TitleNotes& notes = State().notes;
+  const std::lock_guard lock(notes.mutex);
+  notes.listed_hosts = std::move(hosts);
   return sessions;
 }
 
@@ -106,7 +102,6 @@ std::optional<XLiveWebSession> XLiveWebClient::GetSession(uint64_t session_id) {
   std::optional<XLiveWebSession> session = ParseSessionRecord(ParseJson(response.body));
   if (!session) return std::nullopt;
   FetchSessionProperties(line, *session);
-  RememberHost(*session);
   ZUB_REQUEST_LOG(INFO, "XLive web fetched session {:016X}", session_id);
   return session;
 }

@@ -90,6 +90,13 @@ std::string ResolveAdvertisedMap(std::string_view map, const std::string& loaded
   return loaded_map;
 }
 
+bool IsAdvertised(uint64_t session_id) {
+  TitleNotes& notes = State().notes;
+  const std::lock_guard lock(notes.mutex);
+  const auto session = notes.sessions.find(session_id);
+  return session != notes.sessions.end() && session->second.hosting;
+}
+
 // The local player leaves a session. If it was the advertised one, that ends the gameplay.
 void LeaveGameplay(uint64_t session_id, std::string_view reason) {
   if (!session_id || !State().advertised_session_id.compare_exchange_strong(session_id, 0)) return;
@@ -111,6 +118,7 @@ void web::ClearGameplayPresence(std::string_view reason, bool was_in_session) {
 
 void XLiveWebClient::CreateSession(const XSession& session) {
   const uint64_t id = session.GetSessionId();
+  if (IsAdvertised(id)) return;
   const uint16_t port = session.session_info().host.port;
   Hosting hosting{.port = port ? port : kOnlinePort};
   DescribeTitle(hosting);
@@ -122,7 +130,8 @@ void XLiveWebClient::CreateSession(const XSession& session) {
     advertised.hosting = hosting;
     advertised.members = {{host, Membership::kInPublicSlot}};
     SetTextRecord(advertised.properties, kPropertyMap, notes.loaded_map);
-    return notes.own_sessions.insert(id).second;
+    notes.own_sessions.insert(id);
+    return true;
   });
 }
 
@@ -155,8 +164,8 @@ void XLiveWebClient::JoinSession(uint64_t session_id, const std::vector<uint64_t
       membership = is_private ? Membership::kInPrivateSlot : Membership::kInPublicSlot;
     };
     // Another machine's host may never have announced itself.
-    const auto host = notes.hosts_of_others.find(session_id);
-    if (!session.hosting && host != notes.hosts_of_others.end()) join(host->second, false);
+    const auto host = notes.listed_hosts.find(session_id);
+    if (!session.hosting && host != notes.listed_hosts.end()) join(host->second, false);
     for (size_t i = 0; i < xuids.size(); ++i) {
       join(xuids[i], i < private_slots.size() && private_slots[i]);
     }

@@ -1,4 +1,5 @@
-// A buffer of the device that follows a guest's array, be it of vertices or of indices.
+// A buffer of the device that follows a guest's array, be it of vertices or of indices. It reaches
+// as far as draws have read, and doubles when one reads on.
 //
 // Nobody watches them, so a draw checks what it reads: by a hash of each block, once in a frame.
 // Games write on behind what they have drawn, through the same binding. So a block's hash covers
@@ -20,11 +21,14 @@ class ArrayCopy {
   Buffer* buffer() const { return buffer_.Get(); }
   uint32_t capacity() const { return capacity_; }  // in items
 
-  // Takes a dynamic buffer, which has nothing yet.
-  void SetBuffer(platform::ComPtr<Buffer> buffer, uint32_t capacity) {
-    buffer_ = std::move(buffer);
-    capacity_ = capacity;
-    blocks_.assign(capacity / kItemsPerBlock + 1, {});
+  // For `needed` of the items that the guest's array has. create(count) makes a dynamic buffer, or
+  // none: then it is false.
+  template <class Create>
+  bool MakeRoom(uint32_t needed, uint32_t available, Create create) {
+    if (needed <= capacity_) return true;
+    const uint32_t capacity = std::min(std::max(needed, 2 * capacity_), available);
+    SetBuffer(create(capacity), capacity);
+    return capacity_ != 0;
   }
 
   // Brings the items into the buffer as far as it lacks them. hash(range) is that of the guest's,
@@ -87,6 +91,12 @@ class ArrayCopy {
       block = {hash(ItemRange{first, end}), frame, end};
     }
     return {missing};
+  }
+
+  void SetBuffer(platform::ComPtr<Buffer> buffer, uint32_t capacity) {
+    buffer_ = std::move(buffer);
+    capacity_ = buffer_ ? capacity : 0;
+    blocks_.assign(capacity_ / kItemsPerBlock + 1, {});
   }
 
   platform::ComPtr<Buffer> buffer_;

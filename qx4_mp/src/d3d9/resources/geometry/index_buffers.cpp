@@ -34,15 +34,17 @@ void SwapIndices(uint8_t* indices, const uint8_t* source, size_t count, uint32_t
 
 IndexedVertices IndexBuffers::Get(const IndexBufferDesc& desc, ItemRange drawn) {
   const uint32_t size = desc.index_size;
-  drawn.end = std::min(drawn.end, desc.size / size);
+  const uint32_t available = desc.size / size;
+  drawn.end = std::min(drawn.end, available);
   if (!desc.address || drawn.empty()) return {};
-  const uint8_t* const source = GuestPhysicalToHost(desc.address, desc.size);
+  const uint8_t* const source = GuestPhysicalToHost(desc.address, uint64_t{drawn.end} * size);
   if (!source) {
     ReportWildRange("indices", desc.address, desc.size);
     return {};
   }
   Entry& entry = entries_.FindOrInsert(HashCombine(desc.address, desc.size, size));
-  if (!entry.buffer() && !Create(entry, desc)) return {};
+  const auto create = [&](uint32_t count) { return Create(count, size); };
+  if (!entry.MakeRoom(drawn.end, available, create)) return {};
 
   const auto hash = [&](ItemRange items) {
     return XXH3_64bits(source + items.first * size, items.count() * size);
@@ -62,17 +64,15 @@ IndexedVertices IndexBuffers::Get(const IndexBufferDesc& desc, ItemRange drawn) 
   return {entry.buffer(), *vertices};
 }
 
-bool IndexBuffers::Create(Entry& entry, const IndexBufferDesc& desc) {
+platform::ComPtr<IDirect3DIndexBuffer9> IndexBuffers::Create(uint32_t count, uint32_t index_size) {
   platform::ComPtr<IDirect3DIndexBuffer9> buffer;
-  if (FAILED(device_.CreateIndexBuffer(desc.size, D3DUSAGE_DYNAMIC | D3DUSAGE_WRITEONLY,
-                                       desc.index_size == 4 ? D3DFMT_INDEX32 : D3DFMT_INDEX16,
+  if (FAILED(device_.CreateIndexBuffer(count * index_size, D3DUSAGE_DYNAMIC | D3DUSAGE_WRITEONLY,
+                                       index_size == 4 ? D3DFMT_INDEX32 : D3DFMT_INDEX16,
                                        D3DPOOL_DEFAULT, buffer.ReleaseAndGetAddressOf(),
                                        nullptr))) {
-    ZUB_ERROR(Gpu, "qx4_d3d9: CreateIndexBuffer({} bytes) failed", desc.size);
-    return false;
+    ZUB_ERROR(Gpu, "qx4_d3d9: CreateIndexBuffer({} bytes) failed", count * index_size);
   }
-  entry.SetBuffer(std::move(buffer), desc.size / desc.index_size);
-  return true;
+  return buffer;
 }
 
 void IndexBuffers::Evict() {

@@ -26,7 +26,7 @@ class IndexBuffers {
     uint64_t contents = 0;  // a number that only these have
   };
 
-  bool Create(Entry& entry, const IndexBufferDesc& desc);
+  platform::ComPtr<IDirect3DIndexBuffer9> Create(uint32_t count, uint32_t index_size);
 
   IDirect3DDevice9Ex& device_;
   TrackerState& state_;

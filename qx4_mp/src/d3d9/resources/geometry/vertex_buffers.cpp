@@ -35,7 +35,8 @@ StreamBuffer VertexBuffers::Get(const VertexStreamDesc& desc, uint32_t stream,
   Entry& entry = entries_.FindOrInsert(HashCombine(desc.address, layout.layout_hash, stream));
   entry.stride = layout.host_stride[stream];
   stopwatch.Lap(profile.fast_ns);
-  if (drawn.end > entry.capacity() && !MakeRoom(entry, drawn.end, available)) return {};
+  const auto create = [&](uint32_t count) { return Create(uint64_t{count} * entry.stride); };
+  if (!entry.MakeRoom(drawn.end, available, create)) return {};
 
   const auto hash = [&](ItemRange items) {
     const ScopedNsTimer timer(state_.profiling, profile.hash_ns);
@@ -59,19 +60,15 @@ StreamBuffer VertexBuffers::Get(const VertexStreamDesc& desc, uint32_t stream,
   return {entry.buffer(), available};
 }
 
-bool VertexBuffers::MakeRoom(Entry& entry, uint32_t needed, uint32_t available) {
-  const uint32_t count = std::min(std::max(needed, 2 * entry.capacity()), available);
-  const uint64_t bytes = uint64_t{count} * entry.stride;
+platform::ComPtr<IDirect3DVertexBuffer9> VertexBuffers::Create(uint64_t bytes) {
   platform::ComPtr<IDirect3DVertexBuffer9> buffer;
   if (bytes > kPhysicalMemorySize ||
       FAILED(device_.CreateVertexBuffer(bytes, D3DUSAGE_DYNAMIC | D3DUSAGE_WRITEONLY, 0,
                                         D3DPOOL_DEFAULT, buffer.ReleaseAndGetAddressOf(),
                                         nullptr))) {
     ZUB_ERROR(Gpu, "qx4_d3d9: CreateVertexBuffer({} bytes) failed", bytes);
-    return false;
   }
-  entry.SetBuffer(std::move(buffer), count);
-  return true;
+  return buffer;
 }
 
 void VertexBuffers::Evict() {

@@ -1,5 +1,4 @@
-// The guest's vertex streams in buffers of the device. A buffer reaches as far as draws have read,
-// and doubles when one reads on.
+// The guest's vertex streams in buffers of the device.
 #pragma once
 
 #include <cstdint>
@@ -36,7 +35,7 @@ class VertexBuffers {
     uint32_t stride = 0;
   };
 
-  bool MakeRoom(Entry& entry, uint32_t needed, uint32_t available);
+  platform::ComPtr<IDirect3DVertexBuffer9> Create(uint64_t bytes);
 
   IDirect3DDevice9Ex& device_;
   TrackerState& state_;

@@ -123,7 +123,10 @@ X_HRESULT StartSession(const StateMessage& message) {
   ZUB_DEBUG(Krnl, "XSessionStart({:08X}, {:08X}, {:08X}{:08X})", message.session, message.flags,
             message.nonce[0], message.nonce[1]);
   const auto session = SessionAt(message.session);
-  return session && XSucceeded(session->Start()) ? X_S_OK : X_E_FAIL;
+  if (!session || XFailed(session->Start())) return X_E_FAIL;
+  // The end of the match before has taken it off the service.
+  if (IsHostedHere(*session)) Web().CreateSession(*session);
+  return X_S_OK;
 }
 
 X_HRESULT EndSession(const StateMessage& message) {
