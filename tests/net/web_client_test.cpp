@@ -43,6 +43,7 @@ class WebClientTest : public testing::Test, public OnlineConsole {
 TEST_F(WebClientTest, RegistersEachPlayerOnceOverOneConnection) {
   SetFlag("xlive_web_delete_stale_on_startup", "true");
   client.LogStatus(false);
+  AwaitBackground();
   EXPECT_TRUE(IsConnected());
   EXPECT_THAT(service.TakeRequests(),
               ElementsAre("GET whoami",
