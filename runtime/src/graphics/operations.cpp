@@ -81,7 +81,7 @@ bool CommandProcessor::ExecutePacketType3_INDIRECT_BUFFER(pm4::Payload payload) 
 // A bit for each processor.
 bool CommandProcessor::ExecutePacketType3_INTERRUPT(pm4::Payload payload) {
   const uint32_t processors = payload[0];
-  SettleQueries();
+  SettleReadbacks();
   for (uint32_t cpu = 0; cpu < kGuestProcessorCount; ++cpu) {
     if (processors >> cpu & 1) graphics_system_.RaiseGuestInterrupt(InterruptSource::kCommand, cpu);
   }
@@ -174,7 +174,7 @@ bool CommandProcessor::ExecutePacketType3_WAIT_REG_MEM(pm4::Payload payload) {
   do {
     if (polls_coherency) MakeCoherent();
     if (Poll(payload)) return true;
-    SettleQueries();
+    SettleReadbacks();
     if (sleep_millis == 0) {
       thread::YieldThread();
       continue;
@@ -229,14 +229,14 @@ bool CommandProcessor::ExecutePacketType3_MEM_WRITE(pm4::Payload payload) {
 }
 
 uint32_t CommandProcessor::ReadWord(pm4::MemoryAddress address) {
-  SettleQueries();
+  SettleReadbacks();
   trace_writer_.WriteMemoryRead(address.physical(), sizeof(uint32_t));
   auto& word = *reinterpret_cast<uint32_t*>(memory_.HostAddressOfPhysical(address.physical()));
   return xenos::SwapWord(std::atomic_ref(word).load(), address.endian);
 }
 
 void CommandProcessor::WriteWord(pm4::MemoryAddress address, uint32_t value) {
-  SettleQueries();
+  SettleReadbacks();
   const uint32_t word = xenos::SwapWord(value, address.endian);
   WritePhysical(address.physical(), &word, sizeof(word));
   trace_writer_.WriteMemoryWrite(address.physical(), sizeof(word), &word);
@@ -268,7 +268,7 @@ bool CommandProcessor::ExecutePacketType3_EVENT_WRITE_EXT(pm4::Payload payload) 
   constexpr uint16_t kExtents[] = {0, kFar, 0, kFar, 0, ByteSwap<uint16_t>(1)};  // X, Y and Z
   WriteEventInitiator(FromWord<pm4::EventInfo>(payload[0]));
   const uint32_t address = FromWord<pm4::MemoryAddress>(payload[1]).physical();
-  SettleQueries();
+  SettleReadbacks();
   if (!WritePhysical(address, kExtents, sizeof(kExtents))) return false;
   trace_writer_.WriteMemoryWrite(address, sizeof(kExtents), kExtents);
   return true;

@@ -97,7 +97,7 @@ void CommandProcessor::WriteExtendedRegister(uint32_t index, uint32_t value) {
 void CommandProcessor::WriteScratchRegister(uint32_t number, uint32_t value) {
   if (!(register_file_[reg::SCRATCH_UMSK] >> number & 1)) return;
   const uint32_t big_endian = ByteSwap(value);
-  SettleQueries();
+  SettleReadbacks();
   WritePhysical(register_file_[reg::SCRATCH_ADDR] + number * sizeof(value), &big_endian,
                 sizeof(big_endian));
 }

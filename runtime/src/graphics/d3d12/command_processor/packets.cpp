@@ -12,6 +12,7 @@
 #include "draw/memory_residency.h"
 #include "guest_output/guest_output.h"
 #include "pipeline_cache/pipeline_cache.h"
+#include "readback/memexport_readback.h"
 #include "readback/occlusion_queries.h"
 #include "readback/resolve_readback.h"
 #include "zub/core/display_settings.h"
@@ -94,14 +95,14 @@ Shader* D3D12CommandProcessor::RegisterGuestShader(xenos::ShaderType type,
 
 bool D3D12CommandProcessor::ExecutePacketType3_EVENT_WRITE_ZPD(pm4::Payload payload) {
   if (!occlusion_queries_->ServesEvents()) {
-    SettleQueries();
+    SettleReadbacks();
     return CommandProcessor::ExecutePacketType3_EVENT_WRITE_ZPD(payload);
   }
   const uint32_t initiator = reg::FromWord<pm4::EventInfo>(payload[0]).event_type;
   WriteRegister(reg::VGT_EVENT_INITIATOR, initiator);
 
   const uint32_t address = register_file_[reg::RB_SAMPLE_COUNT_ADDR];
-  if (occlusion_queries_->IsOwed(address)) SettleQueries();
+  if (occlusion_queries_->IsOwed(address)) SettleReadbacks();
   pm4::SampleCounts record;
   const uint8_t* const stored = PhysicalRange(address, sizeof record);
   if (!stored) {
@@ -113,9 +114,15 @@ bool D3D12CommandProcessor::ExecutePacketType3_EVENT_WRITE_ZPD(pm4::Payload payl
   return true;
 }
 
-void D3D12CommandProcessor::SettleQueries() { occlusion_queries_->Settle(); }
+void D3D12CommandProcessor::SettleReadbacks() {
+  occlusion_queries_->Settle();
+  memexport_readback_->Settle();
+}
 
-bool D3D12CommandProcessor::TrySettleQueries() { return occlusion_queries_->TrySettle(); }
+bool D3D12CommandProcessor::TrySettleReadbacks() {
+  const bool has_counts = occlusion_queries_->TrySettle();
+  return memexport_readback_->TrySettle() && has_counts;
+}
 
 bool D3D12CommandProcessor::IssueCopy() {
   const uint64_t number = probes_->frame().copy_packets;
