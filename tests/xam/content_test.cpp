@@ -409,6 +409,27 @@ TEST(Saves, CountWithoutANewFileThatWasRefused) {
   EXPECT_EQ(ReadText(kSaves / "slot/first") + ReadText(kSaves / "slot/second"), "12");
 }
 
+XAM_TEST_ON(Saver, Saves, KeepAFileThatCouldNotComeBack) {
+  Save("slot", "old");
+  Open("slot", kOpen);
+  const auto delete_file = [&] {
+    const uint32_t handle = NewWords({0}), status = NewWords({0, 0}), yes = NewText("\1");
+    Call("NtOpenFile", handle, 0x40110000, NewAttributes("save:\\data"), status, 0x60);
+    const uint32_t result = Call("NtSetInformationFile", WordAt(handle), status, yes, 1, 13);
+    Call("NtClose", WordAt(handle));
+    return result;
+  };
+  // There is no place for a backup.
+  fs::remove("user/Unfinished");
+  WriteText("user/Unfinished", "");
+  EXPECT_EQ(delete_file(), X_STATUS_DISK_FULL);
+  EXPECT_EQ(ReadFile("save:\\data"), "old");
+  fs::remove("user/Unfinished");
+  EXPECT_EQ(delete_file(), 0);
+  EXPECT_EQ(ReadFile("save:\\data"), "none");
+  EXPECT_EQ(Close(), 0);
+}
+
 TEST(Saves, ThatDoNotFitSaySoAndLoseNothing) {
   Saver saver;
   saver.Save("slot", "old");
