@@ -178,6 +178,7 @@ bool TellQosData(Advert& advert) {
 
 // Of another machine's session only this player takes leave.
 bool TakeBack(const Line& line, uint64_t id, const AdvertisedSession& standing) {
+  if (!standing.hosting && !standing.members.contains(line.player().xuid)) return true;
   const HttpResponse response = standing.hosting
                                     ? line.Ask("session delete", "DELETE", line.SessionPath(id))
                                     : line.Post("session leave", line.SessionPath(id, "/leave"),

@@ -133,6 +133,9 @@ bool Line::IsReady() const {
     state.last_error = "waiting before retry";
     return false;
   }
+  // In another network it has another public address too.
+  const uint32_t address = LocalIPv4Address();
+  if (std::exchange(state.local_address, address) != address) state.registered.reset();
   return (state.registered == player_ && FLAGS(xlive_web_enabled)) || Probe();
 }
 

@@ -68,6 +68,7 @@ struct XLiveWebClientState {
   uint32_t last_http_status = 0;
   std::string last_error;
   std::string last_refusal;  // in the log
+  uint32_t local_address = 0;
   std::string public_address;
   std::set<std::pair<uint32_t, uint64_t>> pruned_profiles;  // title id and xuid
   AdvertisedSessions standing;                              // what the service knows

@@ -204,7 +204,9 @@ void D3D12Presenter::PaintGuestOutput() {
     painter_->BindImage(*command_list_, output.image.Get());
   }
   const PresentStageTimer timer("D3D12Presenter.GuestOutputPaint", present_index_);
-  if (flow.pass) painter_->Draw(*command_list_, *flow.pass, swap_chain_->size());
+  if (flow.pass) {
+    painter_->Draw(*command_list_, *flow.pass, util::SizeOf(*output.image), swap_chain_->size());
+  }
   if (flow.clear_rectangle_count) {
     command_list_->ClearRenderTargetView(swap_chain_->back_buffer_view(), kBlack,
                                          flow.clear_rectangle_count, flow.clear_rectangles.data());

@@ -6,6 +6,7 @@
 #include "d3d12_swap_chain.h"
 #include "shaders/paint_bilinear_dither_ps.h"
 #include "shaders/paint_bilinear_ps.h"
+#include "shaders/paint_copy_ps.h"
 #include "shaders/paint_vs.h"
 #include "zub/core/log.h"
 #include "zub/ui/d3d12/d3d12_presenter.h"
@@ -31,9 +32,10 @@ constexpr UINT kConstantCount = 4;
 static_assert(sizeof(VertexConstants) == 4 * kConstantCount);
 static_assert(sizeof(PixelConstants) == 4 * kConstantCount);
 
-// By effect.
-constexpr std::span<const uint32_t> kPixelShaders[kGuestOutputPaintEffectCount] = {
-    paint_bilinear_ps, paint_bilinear_dither_ps};
+// By effect, and then for a frame that keeps its size.
+constexpr std::span<const uint32_t> kPixelShaders[] = {paint_bilinear_ps, paint_bilinear_dither_ps,
+                                                       paint_copy_ps};
+constexpr uint32_t kCopy = kGuestOutputPaintEffectCount;
 
 }  // namespace
 
@@ -111,8 +113,9 @@ void GuestOutputPainter::BindImage(ID3D12GraphicsCommandList& list, ID3D12Resour
 }
 
 void GuestOutputPainter::Draw(ID3D12GraphicsCommandList& list,
-                              const GuestOutputPaintFlow::Pass& pass,
+                              const GuestOutputPaintFlow::Pass& pass, PixelSize frame,
                               PixelSize render_target) const {
+  const bool is_copy = pass.effect == GuestOutputPaintEffect::kBilinear && pass.size == frame;
   const float width = render_target.width;
   const float height = render_target.height;
   const D3D12_VIEWPORT viewport{0, 0, width, height, 0, 1};
@@ -123,7 +126,7 @@ void GuestOutputPainter::Draw(ID3D12GraphicsCommandList& list,
 
   list.RSSetViewports(1, &viewport);
   list.RSSetScissorRects(1, &scissor);
-  list.SetPipelineState(pipelines_[static_cast<uint32_t>(pass.effect)].Get());
+  list.SetPipelineState(pipelines_[is_copy ? kCopy : static_cast<uint32_t>(pass.effect)].Get());
   list.SetGraphicsRoot32BitConstants(kVertexConstants, kConstantCount, &vertex, 0);
   list.SetGraphicsRoot32BitConstants(kPixelConstants, kConstantCount, &pixel, 0);
   list.IASetPrimitiveTopology(D3D_PRIMITIVE_TOPOLOGY_TRIANGLESTRIP);

@@ -23,7 +23,7 @@ class GuestOutputPainter {
   // One after the other, within the timeline's current submission.
   void BindImage(ID3D12GraphicsCommandList& list, ID3D12Resource* image);
   void Draw(ID3D12GraphicsCommandList& list, const GuestOutputPaintFlow::Pass& pass,
-            PixelSize render_target) const;
+            PixelSize frame, PixelSize render_target) const;
 
   void ReleaseUnusedImages(ID3D12Resource* current_image);
 
@@ -40,7 +40,7 @@ class GuestOutputPainter {
   const D3D12Provider& provider_;
   D3D12SubmissionTracker& paint_timeline_;
   ComPtr<ID3D12RootSignature> root_signature_;
-  std::array<ComPtr<ID3D12PipelineState>, kGuestOutputPaintEffectCount> pipelines_;
+  std::array<ComPtr<ID3D12PipelineState>, kGuestOutputPaintEffectCount + 1> pipelines_;
   ComPtr<ID3D12DescriptorHeap> view_heap_;
   std::array<PaintReference, GuestOutputMailbox::kSlotCount> references_;
 };
