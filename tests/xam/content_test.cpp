@@ -319,7 +319,10 @@ TEST(Saves, OfOtherThreadsAreFinishedWhenTheTitleEndsItself) {
       std::this_thread::sleep_for(std::chrono::milliseconds(300));
       saver.WriteFile("save:\\more", "new");
     });
-    saver.Run([&] { saver.Call("XamLoaderTerminateTitle"); });
+    const auto last = saver.Start([&] { saver.Call("XamLoaderTerminateTitle"); });
+    // The player doesn't wait, and closes the window.
+    Eventually([&] { return saver.store().IsFinishingSaves(); });
+    saver.kernel_state->TerminateTitle();
   }
   EXPECT_EQ(ReadText(kSaves / "slot/data") + ReadText(kSaves / "slot/more"), "newnew");
 }
