@@ -78,12 +78,22 @@ TEST_F(BackendTest, FastExportReadbackIsOneBehindWhenThatSavesWaiting) {
   EXPECT_THAT(Export(scene(), 30), ElementsAre(30, 31, 32));
 }
 
+// All that was exported before a fence is there with it, after waiting once.
 TEST_F(BackendTest, TheTitlesOwnRendererFindsExportsInGuestMemory) {
   BeginExporting(Start());
   scene().processor().SuppressPresent();
-  for (const float first : {10, 20}) {
-    EXPECT_THAT(Export(scene(), first), ElementsAre(first, first + 1, first + 2));
+  EXPECT_THAT(Export(scene(), 10), ElementsAre(10, 11, 12));
+  const uint64_t submission = scene().processor().submission_current();
+  for (uint32_t i = 0; i < 3; ++i) {
+    SetStream(scene(), kStream + 12 * i, 3);
+    scene().SetVertexConstant(2, 20.0f + 3 * i);
+    scene().Draw(kPointList, 3);
   }
+  scene().Send(pm4::PM4_EVENT_WRITE_SHD, {0, kStream + 36, std::bit_cast<uint32_t>(1.0f)});
+  scene().Execute();
+  EXPECT_THAT(std::span(scene().At<float>(kStream), 10),
+              ElementsAre(20, 21, 22, 23, 24, 25, 26, 27, 28, 1));
+  EXPECT_EQ(scene().processor().submission_current(), submission + 1);
 }
 
 // Each point of the domain marks its place in a grid of 5 x 5, with the index of a control point or

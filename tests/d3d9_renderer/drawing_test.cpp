@@ -333,6 +333,35 @@ TEST_F(WithZeroPage, NullIsStillNoRectangle) {
   EXPECT_EQ(Swap().At(30, 30), 0x00FF00u);
 }
 
+using Streams = SceneFixture;
+
+// Vertices are checked and written in blocks.
+TEST_F(Streams, KeepWhatWasDrawnWhenItIsRewrittenBetweenNewVertices) {
+  ASSERT_TRUE(Start());
+  constexpr uint32_t kBlock = 256;
+  const auto stream = Make<std::array<Vertex, 4 * kBlock>>();
+  SetVertices(stream.physical, sizeof(*stream));
+  const auto draw = [&](uint32_t first, uint32_t count, const d3d9::Vector& color) {
+    SetColor(color);
+    Flush();
+    renderer.Draw(device.address, xenos::PrimitiveType::kTriangleStrip, first, count);
+  };
+  const auto put_triangle = [&](float left) {
+    Vertex* const vertices = stream->data() + kBlock + 100;
+    vertices[0] = {left, 1};
+    vertices[1] = {left + 1, 1};
+    vertices[2] = {left, -1};
+  };
+  draw(4 * kBlock - 3, 3, kWhite);
+  put_triangle(-1);
+  draw(kBlock, kBlock, kRed);
+  put_triangle(0);
+  draw(0, 3 * kBlock, kGreen);
+  const BackBuffer picture = Swap();
+  EXPECT_EQ(picture.At(4, 20), 0xFF0000u);
+  EXPECT_EQ(picture.At(36, 20), 0x00FF00u);
+}
+
 using Life = SceneFixture;
 
 TEST_F(Life, EndsForGoodWhenTheWindowCloses) {

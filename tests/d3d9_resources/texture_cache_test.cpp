@@ -184,6 +184,18 @@ TEST_F(TextureCacheTest, ASurfaceKeepsItsImageWhenThatLosesItsPlace) {
   EXPECT_EQ(shown(small), kGreen);
 }
 
+// It is drawn from a ring of indices, and so with another key each time.
+TEST_F(TextureCacheTest, AFilmLeavesNoPicturesBehind) {
+  texture = {.width = 512, .height = 512};
+  const uint32_t available = device->GetAvailableTextureMem();
+  for (uint32_t picture = 1; picture <= 200; ++picture) {
+    Paint(texture.base, picture);
+    tracker.AdvanceFrame();
+    tracker.PreferLargestTexture(picture, 0, DescOf(texture), Bind(texture));
+  }
+  EXPECT_LT(available - device->GetAvailableTextureMem(), 50u << 20);
+}
+
 TEST_F(TextureCacheTest, SurfacesMayWantMoreOrFewerMipsOfATexture) {
   texture.levels = 2;
   Texture with_more = texture;

@@ -156,6 +156,7 @@ TEST_F(GraphicsTest, FramesStayReadableWithoutADisplay) {
 TEST_F(GraphicsTest, TheQueueGoesOnWhileAWindowIsPainted) {
   constexpr uint32_t kFrames = 8;
   constexpr uint32_t kLast = kFrames << 16;
+  Restrict([](platform::graphics::Abilities& abilities) { abilities.draws_on_processor = true; });
   PaintedWindow window;
   const ComPtr<IDXGISwapChain3> swap_chain = MakeSwapChain(device(), &window);
   for (uint32_t red = 1; red <= kFrames; ++red) PresentFrame(device(), *swap_chain, red, 0);

@@ -21,49 +21,59 @@ namespace {
 
 using namespace zub::kernel::xboxkrnl;
 
-TEST(VideoMode, FollowsTheFirstSettingThatIsMade) {
-  const struct {
-    int32_t video_width, video_height, window_width, window_height;
-    const char* resolution;
-    uint32_t width, height;
-    bool widescreen, high_definition;
-  } cases[] = {
-      {1280, 720, 0, 0, "", 1280, 720, true, true},
-      {1280, 720, 0, 0, "1080p", 1920, 1080, true, true},
-      {1280, 720, 0, 0, "nonsense", 1280, 720, true, true},
-      {1280, 720, 800, 0, "1080p", 800, 1080, false, true},
-      {1600, 720, 800, 600, "1080p", 1600, 600, true, true},
-      {320, 200, 0, 0, "", 640, 480, true, false},
-      {5000, 5000, 0, 0, "", 4095, 4095, false, true},
-  };
-  for (const auto& c : cases) {
-    FLAGS(video_mode_width) = c.video_width;
-    FLAGS(video_mode_height) = c.video_height;
-    FLAGS(window_width) = c.window_width;
-    FLAGS(window_height) = c.window_height;
-    FLAGS(resolution) = c.resolution;
-    GuestVideoMode mode;
-    FillVideoMode(&mode);
-    EXPECT_EQ(mode.width, c.width) << c.resolution;
-    EXPECT_EQ(mode.height, c.height) << c.resolution;
-    EXPECT_EQ(mode.is_widescreen, c.widescreen) << c.width;
-    EXPECT_EQ(mode.is_high_definition, c.high_definition) << c.width;
-  }
-}
+struct DisplaySettings {
+  const char* name;
+  int32_t video_width, video_height, window_width, window_height;
+  const char* resolution;
+  double refresh_rate;
+  // What the guest is told.
+  uint32_t width, height;
+  bool widescreen, high_definition;
+  float rate;
+};
 
-TEST(VideoMode, IsARecordOfTheGuests) {
+void PrintTo(const DisplaySettings& settings, std::ostream* out) { *out << settings.name; }
+
+class VideoMode : public testing::TestWithParam<DisplaySettings> {};
+
+TEST_P(VideoMode, FollowsTheFirstSettingThatIsMade) {
+  const DisplaySettings& settings = GetParam();
+  FLAGS(video_mode_width) = settings.video_width;
+  FLAGS(video_mode_height) = settings.video_height;
+  FLAGS(window_width) = settings.window_width;
+  FLAGS(window_height) = settings.window_height;
+  FLAGS(resolution) = settings.resolution;
+  FLAGS(video_mode_refresh_rate) = settings.refresh_rate;
   GuestVideoMode mode;
   FillVideoMode(&mode);
-  const auto* bytes = reinterpret_cast<const uint8_t*>(&mode);
-  EXPECT_EQ(zub::test::ToHex(std::vector(bytes, bytes + sizeof(mode))),
-            "00000500000002d0000000000000000100000001427000000000000100000"
-            "04a00000001000000000000000000000000");
-  FLAGS(video_mode_refresh_rate) = 300;
-  FillVideoMode(&mode);
-  EXPECT_EQ(mode.refresh_rate, 240.0f);
-  FLAGS(video_mode_refresh_rate) = std::nan("");
-  FillVideoMode(&mode);
-  EXPECT_EQ(mode.refresh_rate, 24.0f);
+  EXPECT_EQ(mode.width, settings.width);
+  EXPECT_EQ(mode.height, settings.height);
+  EXPECT_EQ(mode.is_widescreen, settings.widescreen);
+  EXPECT_EQ(mode.is_high_definition, settings.high_definition);
+  EXPECT_EQ(mode.refresh_rate, settings.rate);
+}
+
+INSTANTIATE_TEST_SUITE_P(
+    , VideoMode,
+    testing::Values(
+        DisplaySettings{"Preset", 1280, 720, 0, 0, "1080p", 60, 1920, 1080, true, true, 60},
+        DisplaySettings{"Nonsense", 1280, 720, 0, 0, "nonsense", 60, 1280, 720, true, true, 60},
+        DisplaySettings{"Window", 1280, 720, 800, 0, "1080p", 60, 800, 1080, false, true, 60},
+        DisplaySettings{"Mode", 1600, 720, 800, 600, "1080p", 60, 1600, 600, true, true, 60},
+        DisplaySettings{"TooLittle", 320, 200, 0, 0, "", std::nan(""), 640, 480, true, false, 24},
+        DisplaySettings{"TooMuch", 5000, 5000, 0, 0, "", 300, 4095, 4095, false, true, 240}),
+    testing::PrintToStringParamName());
+
+TEST(VideoModeRecord, StaysAsTheGuestHasMetIt) {
+  GuestVideoMode mode;
+  for (const int32_t width : {1280, 1920}) {
+    FLAGS(video_mode_width) = width;
+    FillVideoMode(&mode);
+    const auto* bytes = reinterpret_cast<const uint8_t*>(&mode);
+    EXPECT_EQ(zub::test::ToHex(std::vector(bytes, bytes + sizeof(mode))),
+              "00000500000002d0000000000000000100000001427000000000000100000"
+              "04a00000001000000000000000000000000");
+  }
 }
 
 TEST(Configuration, AnswersAFixedSetOfSettings) {

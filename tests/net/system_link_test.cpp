@@ -141,7 +141,7 @@ TEST_F(SystemLinkTest, LeadsDatagramsToWhereAPeerListens) {
                                    {"127.0.0.3", 1001},
                                    {"127.0.0.4", 65530},
                                    {"127.0.0.1", 1101}}) {
-    NotePeerPort(ParseDottedIpv4(peer).value(), port);
+    NotePeerPort(ParseDottedIpv4(peer).value(), port, 1);
   }
   const struct {
     const char* address;
@@ -164,6 +164,16 @@ TEST_F(SystemLinkTest, LeadsDatagramsToWhereAPeerListens) {
   }
   EXPECT_EQ(console->log.Count("cannot rewrite loopback System Link port 1013 with offset 64529"),
             1u);
+
+  // The next match has a guest from the address of this one's host.
+  console->guest.Run([&] {
+    const auto session = console->guest.New<be_u64>();
+    *session = 1;
+    console->guest.Call("NetDll_XNetUnregisterKey", 1, session);
+  });
+  Peer guest("127.0.0.2", 1001);
+  Send(Open("0.0.0.0", 0), "welcome", At("127.0.0.2", 1001));
+  EXPECT_EQ(guest.Receive(), "welcome");
 }
 
 TEST_F(SystemLinkTest, AdvertisesWhatTheTitleAnswers) {

@@ -10,6 +10,7 @@ using testing::Contains;
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsEmpty;
+using testing::Not;
 using testing::StartsWith;
 
 constexpr char kOther[] = "title/00000000/sessions/00000000000000AB";
@@ -42,6 +43,7 @@ class WebClientTest : public testing::Test, public OnlineConsole {
 TEST_F(WebClientTest, RegistersEachPlayerOnceOverOneConnection) {
   SetFlag("xlive_web_delete_stale_on_startup", "true");
   client.LogStatus(false);
+  AwaitBackground();
   EXPECT_TRUE(IsConnected());
   EXPECT_THAT(service.TakeRequests(),
               ElementsAre("GET whoami",
@@ -313,6 +315,20 @@ TEST_F(WebClientTest, KeepsItsSessionAdvertised) {
   EXPECT_TRUE(is_found_at("127.0.0.1")) << "after the service has restarted";
   service.Script("GET whoami", 200, R"({"address":"203.0.113.8"})");
   EXPECT_TRUE(is_found_at("203.0.113.8")) << "after the machine has moved";
+}
+
+TEST_F(WebClientTest, RegistersAgainWhereThePlayerIsUnknown) {
+  SetFlag("xlive_web_bridge_broadcast_cache_ms", "250");
+  GoOnline();
+  service.Script("POST .*/join", 404);
+  const uint64_t id = Host();
+  std::vector<std::string> requests;
+  EXPECT_TRUE(Eventually([&] {
+    std::ranges::copy(service.TakeRequests(), std::back_inserter(requests));
+    return std::ranges::count(requests, "GET " + PathOf(id)) >= 3;
+  }));
+  EXPECT_THAT(requests, Contains(StartsWith("POST players")));
+  EXPECT_THAT(requests, Not(Contains(HasSubstr("/sessions {")))) << "the session is still there";
 }
 
 TEST_F(WebClientTest, SearchesAsFarAsAsked) {

@@ -173,6 +173,10 @@ TEST_F(Drawer, ADragStaysWithWhomItBeganOn) {
       Mouse(Kind::kMouseUp, 1);
       EXPECT_EQ(drawer->wants_input(), !begins_on_dialog);
     }
+    Mouse(Kind::kMouseDown, 1);
+    host().Send({.kind = Kind::kFocusLost});
+    PointAt({50, 50});
+    EXPECT_TRUE(drawer->wants_input()) << "the button may have gone up over another window";
   });
 }
 
@@ -202,6 +206,23 @@ TEST_F(Drawer, KeepsDialogsInSightWhenTheWindowShrinks) {
     Settle();
     const ImGuiWindow& shown = *ImGui::FindWindowByName("dialog");
     EXPECT_EQ(std::pair(shown.Pos.x, shown.Pos.y), std::pair(440.0f, 260.0f));
+  });
+}
+
+TEST_F(Drawer, CentresADialogThatOpensWhileTheWindowShrinks) {
+  RunWithDrawer([&] {
+    const Dialog dialog(drawer.get(), [] {
+      ImGui::OpenPopup("question");
+      if (!ImGui::BeginPopupModal("question", nullptr, ImGuiWindowFlags_AlwaysAutoResize)) return;
+      ImGui::Dummy({200, 100});
+      ImGui::EndPopup();
+    });
+    DeliverPaint();
+    Resize({640, 360});
+    Settle();
+    const ImVec2 centre = ImGui::FindWindowByName("question")->Rect().GetCenter();
+    EXPECT_NEAR(centre.x, 320, 1);
+    EXPECT_NEAR(centre.y, 180, 1);
   });
 }
 

@@ -65,13 +65,21 @@ TEST_F(Engine, TheWindowHasTheChosenSize) {
   EXPECT_EQ(choose(1920, 1080), "1024x600 in 1920x1080, scaled 1");
   EXPECT_EQ(choose(3840, 1440), "1024x600 in 1280x720, scaled 0");
   EXPECT_EQ(choose(2560, 1600), "1024x600 in 2560x1600, scaled 1");
-  Set("video_mode_width", "640");
-  Set("video_mode_height", "480");
-  EXPECT_EQ(choose(1920, 1080), "896x576 in 640x480, scaled 0");
   EXPECT_THAT(log.Take(), ElementsAre("QX4 MP: overriding R_SetWndParms internal resolution to "
                                       "1280x720 guest for 2560x1440 output"));
   Set("qx4_internal_resolution_patch", "false");
   EXPECT_EQ(Run(R_SetWndParms, {window.guest_address()}), kBodyResult);
+}
+
+TEST_F(Engine, TheWindowFitsADisplayOfStandardDefinition) {
+  Set("video_mode_width", "640");
+  Set("video_mode_height", "480");
+  const auto window = New<game::WindowParameters>();
+  Run(R_SetWndParms, {window.guest_address()});
+  EXPECT_EQ(window->scene_width, 896u);
+  EXPECT_EQ(window->scene_height, 576u);
+  EXPECT_EQ(window->render_width, 640u);
+  EXPECT_EQ(window->render_height, 480u);
 }
 
 TEST_F(Engine, TheLifeCycleIsNotedAndDeadServicesAreSkipped) {

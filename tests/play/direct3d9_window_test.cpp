@@ -31,10 +31,9 @@ class Direct3D9Window : public testing::TestWithParam<Way>, protected platform::
 
   void SetUp() override {
     ASSERT_TRUE(test_device::BeginValidation());
-    if (GetParam().has_card) {
-      platform::graphics::RestrictAbilities(
-          [](platform::graphics::Abilities& abilities) { abilities.draws_on_processor = false; });
-    }
+    platform::graphics::RestrictAbilities([](platform::graphics::Abilities& abilities) {
+      abilities.draws_on_processor = !GetParam().has_card;
+    });
     setenv("DISPLAY", display_.name().c_str(), 1);
     setenv("SDL_VIDEO_DRIVER", "x11", 1);
     std::string error;

@@ -1,8 +1,5 @@
 // Everything that can lie over the game, one picture after the other, at the sizes that displays
 // have.
-//
-// The references are thumbnails of screens that somebody has looked at. When a screen's look is
-// changed, look at the new one, and run this test with WRITE_REFERENCES set.
 
 #include <cstdlib>
 
@@ -125,7 +122,8 @@ TEST_P(Galleries, ShowWhatLiesOverTheGame) {
       const auto reference = references.begin() + begin;
       begin += kThumbnailSize;
       ASSERT_TRUE(Shows({reference, reference + kThumbnailSize}, screen.tolerance))
-          << fmt::format("{}, {}x{}", screen.name, size.width, size.height);
+          << fmt::format("{}, {}x{}. ", screen.name, size.width, size.height)
+          << AboutReference(GetParam().name);
     }
     Take([&] { computer_.Resize(kSizes[0]); });
     Take([&] { computer_.Act(screen.close); });

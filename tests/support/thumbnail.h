@@ -65,10 +65,16 @@ inline testing::AssertionResult IsNear(const Thumbnail& drawn, const Thumbnail& 
   return testing::AssertionSuccess();
 }
 
+// For whoever sees a picture fail.
+inline std::string AboutReference(std::string_view name) {
+  return fmt::format(
+      "The reference is {}. If the picture is meant to have changed, tests/README.md says what to "
+      "do.",
+      ReferencePath(name));
+}
+
 inline void ExpectReference(std::string_view name, const Thumbnail& drawn, int tolerance) {
-  EXPECT_TRUE(IsNear(drawn, ReadReference(name), tolerance))
-      << "The reference is " << ReferencePath(name)
-      << ". If the picture is meant to have changed, tests/README.md says what to do.";
+  EXPECT_TRUE(IsNear(drawn, ReadReference(name), tolerance)) << AboutReference(name);
 }
 
 }  // namespace zub

@@ -319,7 +319,10 @@ TEST(Saves, OfOtherThreadsAreFinishedWhenTheTitleEndsItself) {
       std::this_thread::sleep_for(std::chrono::milliseconds(300));
       saver.WriteFile("save:\\more", "new");
     });
-    saver.Run([&] { saver.Call("XamLoaderTerminateTitle"); });
+    const auto last = saver.Start([&] { saver.Call("XamLoaderTerminateTitle"); });
+    // The player doesn't wait, and closes the window.
+    Eventually([&] { return saver.store().IsFinishingSaves(); });
+    saver.kernel_state->TerminateTitle();
   }
   EXPECT_EQ(ReadText(kSaves / "slot/data") + ReadText(kSaves / "slot/more"), "newnew");
 }
@@ -407,6 +410,27 @@ TEST(Saves, CountWithoutANewFileThatWasRefused) {
   EXPECT_EQ(saver.WriteFile("save:\\second", "2"), 0);
   EXPECT_EQ(saver.Close(), 0);
   EXPECT_EQ(ReadText(kSaves / "slot/first") + ReadText(kSaves / "slot/second"), "12");
+}
+
+XAM_TEST_ON(Saver, Saves, KeepAFileThatCouldNotComeBack) {
+  Save("slot", "old");
+  Open("slot", kOpen);
+  const auto delete_file = [&] {
+    const uint32_t handle = NewWords({0}), status = NewWords({0, 0}), yes = NewText("\1");
+    Call("NtOpenFile", handle, 0x40110000, NewAttributes("save:\\data"), status, 0x60);
+    const uint32_t result = Call("NtSetInformationFile", WordAt(handle), status, yes, 1, 13);
+    Call("NtClose", WordAt(handle));
+    return result;
+  };
+  // There is no place for a backup.
+  fs::remove("user/Unfinished");
+  WriteText("user/Unfinished", "");
+  EXPECT_EQ(delete_file(), X_STATUS_DISK_FULL);
+  EXPECT_EQ(ReadFile("save:\\data"), "old");
+  fs::remove("user/Unfinished");
+  EXPECT_EQ(delete_file(), 0);
+  EXPECT_EQ(ReadFile("save:\\data"), "none");
+  EXPECT_EQ(Close(), 0);
 }
 
 TEST(Saves, ThatDoNotFitSaySoAndLoseNothing) {

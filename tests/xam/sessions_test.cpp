@@ -75,11 +75,12 @@ XAM_TEST_ON(Online, Sessions, AreHostedFromCreationToDeletion) {
   EXPECT_THAT(TakeRequests(), AllOf(Contains(HasSubstr("/leave")), Contains(HasSubstr("/modify"))));
   EXPECT_EQ(Send(0xB0015, {session, 0, 0, 0}), 0);
   EXPECT_EQ(Details(session).back(), 3);
-  AwaitBackground();
+  TakeRequests();
   EXPECT_THAT(service.SessionIds(), IsEmpty());
   EXPECT_EQ(Send(0xB0014, {session, 0, 0, 0}), 0);
-  AwaitBackground();
-  EXPECT_EQ(service.SessionIds().size(), 1) << "for the next match";
+  EXPECT_THAT(TakeRequests(), Contains(AllOf(HasSubstr("/join"), HasSubstr("00000088"))))
+      << "in the next match";
+  EXPECT_EQ(service.SessionIds().size(), 1);
 
   EXPECT_EQ(Send(kJoin, {session, ~0u, xuids, kNull, kNull}), 0x80070057);
   EXPECT_EQ(Send(kJoin, {session, ~0u, kNull, kNull, kNull}), 0x80070057);

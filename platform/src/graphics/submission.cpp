@@ -67,13 +67,13 @@ VkResult Submission::Submit(VkSemaphore wait, VkSemaphore signal) {
 VkResult Submission::Finish() {
   const VulkanDevice& vulkan = device_.vulkan();
   VkResult result = vkWaitForFences(vulkan, 1, &fence_, true, ~uint64_t{0});
+  if (next_) std::exchange(next_, nullptr)();
   if (result != VK_SUCCESS) return result;
   vkResetFences(vulkan, 1, &fence_);
   result = vkResetCommandPool(vulkan, pool_, 0);
   sets_.Reset();
   constants_used_ = 0;
   kept_.clear();
-  if (next_) std::exchange(next_, nullptr)();
   return result;
 }
 

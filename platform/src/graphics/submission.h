@@ -39,7 +39,7 @@ class Submission {
   Constants AllocateConstants();
 
   void Keep(std::shared_ptr<void> object) { kept_.push_back(std::move(object)); }
-  // Called when all is done, by whoever waits for that.
+  // Called when all is done or the device is lost, by whoever waits for that.
   void Then(std::function<void()> next) { next_ = std::move(next); }
 
  private:

@@ -45,6 +45,25 @@ bool ParsePositive(std::string_view text, int32_t* value) {
   return error == std::errc() && stop == end && *value > 0;
 }
 
+VideoMode ChooseVideoMode() {
+  int32_t width = FLAGS(video_mode_width);
+  int32_t height = FLAGS(video_mode_height);
+  const bool follows_width = width == kDefaultVideoModeWidth;
+  const bool follows_height = height == kDefaultVideoModeHeight;
+  int32_t preset_width = width;
+  int32_t preset_height = height;
+  ParseResolutionPreset(cvar::GetFlagString("resolution"), &preset_width, &preset_height);
+  if (follows_width) width = FLAGS(window_width) > 0 ? FLAGS(window_width) : preset_width;
+  if (follows_height) height = FLAGS(window_height) > 0 ? FLAGS(window_height) : preset_height;
+
+  // Unlike a clamp, this leaves no "not a number", with which no blank would ever come.
+  const double refresh_rate = std::fmin(std::fmax(FLAGS(video_mode_refresh_rate), 24.0), 240.0);
+  return {.width = static_cast<uint32_t>(std::clamp(width, 640, 4095)),
+          .height = static_cast<uint32_t>(std::clamp(height, 480, 4095)),
+          .is_high_definition = width >= 1280 || height >= 720,
+          .refresh_rate = static_cast<float>(refresh_rate)};
+}
+
 }  // namespace
 
 bool ParseResolutionPreset(std::string_view text, int32_t* width, int32_t* height) {
@@ -85,29 +104,9 @@ bool ParseResolutionPreset(std::string_view text, int32_t* width, int32_t* heigh
   return false;
 }
 
-// The GPU's registers ask for the mode all the time, so the registry has no part in it unless a
-// preset is set.
 VideoMode CurrentVideoMode() {
-  int32_t width = FLAGS(video_mode_width);
-  int32_t height = FLAGS(video_mode_height);
-  const bool follows_width = width == kDefaultVideoModeWidth;
-  const bool follows_height = height == kDefaultVideoModeHeight;
-  if ((follows_width || follows_height) && !FLAGS(resolution).empty()) {
-    int32_t preset_width = width;
-    int32_t preset_height = height;
-    ParseResolutionPreset(cvar::GetFlagString("resolution"), &preset_width, &preset_height);
-    if (follows_width) width = preset_width;
-    if (follows_height) height = preset_height;
-  }
-  if (follows_width && FLAGS(window_width) > 0) width = FLAGS(window_width);
-  if (follows_height && FLAGS(window_height) > 0) height = FLAGS(window_height);
-
-  // Unlike a clamp, this leaves no "not a number", with which no blank would ever come.
-  const double refresh_rate = std::fmin(std::fmax(FLAGS(video_mode_refresh_rate), 24.0), 240.0);
-  return {.width = static_cast<uint32_t>(std::clamp(width, 640, 4095)),
-          .height = static_cast<uint32_t>(std::clamp(height, 480, 4095)),
-          .is_high_definition = width >= 1280 || height >= 720,
-          .refresh_rate = static_cast<float>(refresh_rate)};
+  static const VideoMode mode = ChooseVideoMode();
+  return mode;
 }
 
 }  // namespace zub::ui

@@ -42,6 +42,7 @@ std::unique_ptr<memory::MappedMemory> Entry::OpenMapped(memory::MappedMemory::Mo
 X_STATUS Entry::OpenEmptied(uint32_t, std::unique_ptr<File>*) { return X_STATUS_ACCESS_DENIED; }
 X_STATUS Entry::RenameTo(std::string_view, bool) { return X_STATUS_ACCESS_DENIED; }
 X_STATUS Entry::Delete() { return X_STATUS_ACCESS_DENIED; }
+X_STATUS Entry::PrepareDeletion() { return X_STATUS_ACCESS_DENIED; }
 
 X_STATUS Device::CreateFolder(std::string_view, std::unique_ptr<File>*) {
   return X_STATUS_ACCESS_DENIED;

@@ -297,6 +297,13 @@ class HostPathEntry final : public Entry {
     return folder_->saves()->Delete(host_path_);
   }
 
+  X_STATUS PrepareDeletion() override {
+    if (!folder_->saves() || path().empty()) return X_STATUS_ACCESS_DENIED;
+    if (!ListChildren().empty()) return X_STATUS_DIRECTORY_NOT_EMPTY;
+    FollowRenaming();
+    return folder_->saves()->PrepareDeletion(host_path_);
+  }
+
   std::unique_ptr<File> MakeSavedFile(uint32_t access,
                                       std::shared_ptr<SavedFolder::OpenFile> file) {
     open_file_ = file;

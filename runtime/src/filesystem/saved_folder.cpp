@@ -478,6 +478,13 @@ X_STATUS SavedFolder::Delete(const Path& path) {
   return status;
 }
 
+X_STATUS SavedFolder::PrepareDeletion(const Path& path) {
+  std::lock_guard lock(mutex_);
+  const X_STATUS status = Change([] { return X_STATUS_SUCCESS; });
+  if (XFailed(status)) NoteWhole(path, status);
+  return status;
+}
+
 X_STATUS SavedFolder::Read(OpenFile& file, void* buffer, uint32_t length, uint64_t offset,
                            uint32_t* out_bytes_read) {
   std::lock_guard lock(mutex_);

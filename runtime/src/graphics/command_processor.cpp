@@ -124,7 +124,7 @@ void CommandProcessor::Pause() {
   if (!worker_ || paused_.exchange(true)) return;
   const std::shared_ptr<thread::Event> resting = thread::Event::CreateManualResetEvent(false);
   PostToWorker([this, resting] {
-    SettleQueries();
+    SettleReadbacks();
     resting->Set();
     thread::Wait(resume_event_.get(), false);
   });
@@ -216,7 +216,7 @@ void CommandProcessor::WaitForWork() {
   OnBeforeWait();
   for (uint64_t round = 0; worker_running_ && !has_jobs_ && !HasPackets(ring_.write_index);
        ++round) {
-    const bool is_settled = TrySettleQueries();
+    const bool is_settled = TrySettleReadbacks();
     if (round < kIdleYields) {
       thread::YieldThread();
     } else {

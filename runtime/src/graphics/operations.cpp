@@ -81,7 +81,7 @@ bool CommandProcessor::ExecutePacketType3_INDIRECT_BUFFER(pm4::Payload payload) 
 // A bit for each processor.
 bool CommandProcessor::ExecutePacketType3_INTERRUPT(pm4::Payload payload) {
   const uint32_t processors = payload[0];
-  SettleQueries();
+  SettleReadbacks();
   for (uint32_t cpu = 0; cpu < kGuestProcessorCount; ++cpu) {
     if (processors >> cpu & 1) graphics_system_.RaiseGuestInterrupt(InterruptSource::kCommand, cpu);
   }
@@ -171,7 +171,7 @@ bool CommandProcessor::ExecutePacketType3_WAIT_REG_MEM(pm4::Payload payload) {
   do {
     if (polls_coherency) MakeCoherent();
     if (Poll(payload)) return true;
-    SettleQueries();
+    SettleReadbacks();
     if (sleep_millis == 0) {
       thread::YieldThread();
       continue;

@@ -97,7 +97,7 @@ bool CommandProcessor::ExecutePacket(uint32_t guest_address, uint32_t word_count
   if (const std::optional<pm4::Payload> words = PhysicalWords(guest_address, word_count)) {
     PacketReader reader(guest_address & xenos::kPhysicalAddressMask, *words);
     const bool executed = ExecutePackets(reader);
-    SettleQueries();
+    SettleReadbacks();
     if (executed) return true;
   }
   ZUB_ERROR(Gpu, "**** ExecutePacket: Failed to execute packet.");

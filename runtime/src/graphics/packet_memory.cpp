@@ -1,7 +1,7 @@
 // The way of packets to guest memory.
 //
-// Queries may be answered late, but the guest must not see that: their answers are there before
-// packets read them, and before they tell the guest anything else.
+// The host's GPU may answer queries and deliver exports late, but the guest must not see that: they
+// are there before packets read them, and before packets tell the guest anything else.
 
 #include <atomic>
 #include <cstring>
@@ -14,7 +14,7 @@ namespace zub::graphics {
 
 std::optional<pm4::Payload> CommandProcessor::ReadMemory(uint32_t address, uint32_t count) {
   const uint32_t size = count * sizeof(be_u32);
-  SettleQueriesIn(address, size);
+  SettleReadbacksIn(address, size);
   const std::optional<pm4::Payload> words = PhysicalWords(address, count);
   if (words) trace_writer_.WriteMemoryRead(address & xenos::kPhysicalAddressMask, size);
   return words;
@@ -29,14 +29,14 @@ std::optional<pm4::SampleCounts> CommandProcessor::ReadSampleCounts(uint32_t add
 }
 
 uint32_t CommandProcessor::ReadWord(pm4::MemoryAddress address) {
-  SettleQueriesIn(address.physical(), sizeof(uint32_t));
+  SettleReadbacksIn(address.physical(), sizeof(uint32_t));
   trace_writer_.WriteMemoryRead(address.physical(), sizeof(uint32_t));
   auto& word = *reinterpret_cast<uint32_t*>(memory_.HostAddressOfPhysical(address.physical()));
   return xenos::SwapWord(std::atomic_ref(word).load(), address.endian);
 }
 
 bool CommandProcessor::WriteMemory(uint32_t address, const void* data, uint32_t size) {
-  SettleQueries();
+  SettleReadbacks();
   if (!WritePhysical(address, data, size)) return false;
   trace_writer_.WriteMemoryWrite(address & xenos::kPhysicalAddressMask, size, data);
   return true;

@@ -171,15 +171,10 @@ X_STATUS XFile::Rename(std::string_view new_path, bool replace) {
 
 X_STATUS XFile::SetDeleteOnClose(bool delete_on_close) {
   const std::lock_guard lock(file_mutex_);
-  if (file_->entry()->GetInfo().attributes & filesystem::kFileAttributeReadOnly) {
-    return X_STATUS_ACCESS_DENIED;
-  }
   // The guest learns it now or never: nobody hears of a deletion that fails later.
-  if (delete_on_close && !file_->entry()->ListChildren().empty()) {
-    return X_STATUS_DIRECTORY_NOT_EMPTY;
-  }
-  delete_on_close_ = delete_on_close;
-  return X_STATUS_SUCCESS;
+  const X_STATUS status = delete_on_close ? file_->entry()->PrepareDeletion() : X_STATUS_SUCCESS;
+  if (XSucceeded(status)) delete_on_close_ = delete_on_close;
+  return status;
 }
 
 void XFile::AttachCompletionPort(uint32_t key, object_ref<XIOCompletion> port) {

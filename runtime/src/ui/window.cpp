@@ -327,6 +327,7 @@ bool Window::OnActualSizeUpdate(uint32_t width, uint32_t height) {
 void Window::OnFocusUpdate(bool focused) {
   if (focused == has_focus_) return;
   has_focus_ = focused;
+  if (!focused) buttons_down_.reset();  // they may go up over another window
   UISetupEvent event(this);
   DispatchToListeners(focused ? &WindowListener::OnFocusGained : &WindowListener::OnFocusLost,
                       event);

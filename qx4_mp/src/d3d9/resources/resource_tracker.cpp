@@ -16,7 +16,7 @@ namespace {
 
 constexpr uint64_t kEvictionPeriod = 300;  // frames
 constexpr uint64_t kEvictionAge = 600;
-constexpr uint64_t kGeometryEvictionPeriod = 16;
+constexpr uint64_t kStreamedEvictionPeriod = 16;
 
 }  // namespace
 
@@ -59,9 +59,10 @@ void ResourceTracker::AdvanceFrame() {
   ExpireDumpBudgets(*state_);
   DrainMemoryWrites();
   resources_->mirror.Prefill();
-  if (state_->frame % kGeometryEvictionPeriod == 0) {
+  if (state_->frame % kStreamedEvictionPeriod == 0) {
     resources_->vertex_buffers.Evict();
     resources_->index_buffers.Evict();
+    resources_->largest_textures.EvictPassing();
   }
   if (state_->frame >= kEvictionAge && state_->frame % kEvictionPeriod == 0) EvictUnusedResources();
 }

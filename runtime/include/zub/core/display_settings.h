@@ -34,7 +34,7 @@ struct VideoMode {
   float refresh_rate;  // 24 to 240
 };
 
-// Made from the settings afresh on every call, so that every part of the system sees the same.
+// As the settings had it at the start: a change would reach the picture, but not the guest.
 VideoMode CurrentVideoMode();
 
 // "1080p", "4k" or "1280x720". The outputs are written on success only.

@@ -76,6 +76,8 @@ class Entry : public std::enable_shared_from_this<Entry> {
   virtual X_STATUS RenameTo(std::string_view new_path, bool replace = false);
   // Folders have to be empty.
   virtual X_STATUS Delete();
+  // Fails where that would, for a guest that doesn't hear of the deletion itself.
+  virtual X_STATUS PrepareDeletion();
 
  protected:
   Entry(std::string_view mount_path, std::string_view path);

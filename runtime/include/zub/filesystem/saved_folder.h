@@ -71,6 +71,8 @@ class SavedFolder {
   X_STATUS CreateFolder(const Path& path);
   X_STATUS Move(const Path& from, const Path& to, bool replace);
   X_STATUS Delete(const Path& path);
+  // Makes sure that the file could come back.
+  X_STATUS PrepareDeletion(const Path& path);
 
   X_STATUS Read(OpenFile& file, void* buffer, uint32_t length, uint64_t offset,
                 uint32_t* out_bytes_read);

@@ -153,12 +153,13 @@ class CommandProcessor {
 
   // The begin or end of an occlusion query; the payload has a word at least. Makes the counts up.
   virtual bool ExecutePacketType3_EVENT_WRITE_ZPD(pm4::Payload payload);
-  // Back ends may answer queries later. These write all answers, and at least those in a range.
-  virtual void SettleQueries() {}
-  virtual void SettleQueriesIn(uint32_t /*address*/, uint32_t /*size*/) {}
-  // While there are no packets, a guest may wait for its answer alone. Does not wait, since more
-  // can come; false when some answers are missing.
-  virtual bool TrySettleQueries() { return true; }
+  // Back ends may answer queries and bring exports to guest memory later. These bring all that is
+  // missing, and at least what belongs in a range.
+  virtual void SettleReadbacks() {}
+  virtual void SettleReadbacksIn(uint32_t /*address*/, uint32_t /*size*/) {}
+  // While there are no packets, a guest may wait for these alone. Does not wait, since more can
+  // come; false when some are missing.
+  virtual bool TrySettleReadbacks() { return true; }
   virtual void RecordTraceInitialState();
   // Tells whoever keeps a copy of guest memory that a packet has written there.
   virtual void ReportWrite(uint32_t physical_address, uint32_t size);

@@ -22,8 +22,10 @@ uint16_t GuestSystemLinkPort();
 // The port that its peers are told.
 uint16_t EffectiveSystemLinkPort();
 uint16_t NativePortForGuestPort(uint16_t guest_port);
-// What a peer has told of itself. Datagrams for its other ports are moved as far.
-void NotePeerPort(uint32_t address, uint16_t port);
+// What a peer has told of itself. Datagrams for its other ports are moved as far, until this player
+// leaves the session: another one may come from the same address, and want his answers there.
+void NotePeerPort(uint32_t address, uint16_t port, uint64_t session_id);
+void ForgetPeerPorts(uint64_t session_id);
 
 // Before the kernel state goes. The bridge asks the service nothing from then on.
 void ShutdownBroadcastBridge();

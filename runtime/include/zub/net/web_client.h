@@ -114,6 +114,7 @@ class XLiveWebClient {
 
   // `force` asks the service anew, also while it is away.
   XLiveWebStatus GetStatus(bool force);
+  // In the background: the program's start does not wait for the service.
   void LogStatus(bool force);
 
   // These never wait, so that datagrams can ask. The address is 0 until the service has told it.

@@ -92,8 +92,9 @@ class ContentPackageStore {
   bool FlushOpenPackages(filesystem::SavedFolder::When when);
 
   // How a title ends. One that ends itself is done with saving, but its other threads may not be:
-  // they get some time.
+  // they get some time, also when the player closes the window meanwhile.
   void FinishSaves();
+  bool IsFinishingSaves() const { return is_finishing_saves_; }
   // Then its threads are cut off. A save that one of them is in the middle of does not count.
   void NoteCutOff();
   // At last, everything that it has left open is closed.
@@ -136,6 +137,7 @@ class ContentPackageStore {
   // Held over whole changes, which wait for the disk. Taken before GlobalMutex.
   std::timed_mutex mutex_;
   OpenPackages open_packages_;
+  std::atomic<bool> is_finishing_saves_ = false;
   std::atomic<uint64_t> cut_off_millis_ = kNotCutOff;
   std::jthread flusher_;  // from the first package on
 };

@@ -289,12 +289,10 @@ ZUB_EXPORT(NetDll_XNetRegisterKey);
 
 uint32_t NetDll_XNetUnregisterKey_entry(uint32_t, MappedPtr<XnKid> id) {
   if (!id) return WSAEINVAL;
-  uint64_t held = id->value();
-  if (held == 0) {
-    current_system_link_session_id = 0;
-  } else {
-    current_system_link_session_id.compare_exchange_strong(held, 0);
-  }
+  const uint64_t session_id = id->value() ? id->value() : CurrentSystemLinkSessionId();
+  uint64_t held = session_id;
+  current_system_link_session_id.compare_exchange_strong(held, 0);
+  system::ForgetPeerPorts(session_id);
   return 0;
 }
 ZUB_EXPORT(NetDll_XNetUnregisterKey);
@@ -308,7 +306,7 @@ uint32_t NetDll_XNetXnAddrToInAddr_entry(uint32_t, MappedPtr<XnAddr> record, Map
            system::FormatMacAddress(record->mac), peer.session_id);
   const uint32_t address = AddressOf(peer.address);
   xn_addr_cache.Store(address, peer);
-  system::NotePeerPort(address, record->port);
+  system::NotePeerPort(address, record->port, peer.session_id);
   *out_address = address;
   return 0;
 }

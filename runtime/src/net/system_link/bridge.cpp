@@ -21,19 +21,28 @@ using platform::kLoopbackAddress;
 // How far peers have moved their ports, by address.
 class MovedPorts {
  public:
-  void Store(uint32_t address, uint32_t offset) {
+  void Store(uint32_t address, uint32_t offset, uint64_t session_id) {
     const std::lock_guard lock(mutex_);
-    offsets_[address] = offset;
+    peers_[address] = {offset, session_id};
+  }
+  void Forget(uint64_t session_id) {
+    const std::lock_guard lock(mutex_);
+    std::erase_if(peers_, [&](const auto& each) { return each.second.session_id == session_id; });
   }
   uint32_t OffsetOf(uint32_t address) {
     const std::lock_guard lock(mutex_);
-    const auto found = offsets_.find(address);
-    return found != offsets_.end() ? found->second : 0;
+    const auto found = peers_.find(address);
+    return found != peers_.end() ? found->second.offset : 0;
   }
 
  private:
+  struct Peer {
+    uint32_t offset;
+    uint64_t session_id;
+  };
+
   std::mutex mutex_;
-  std::unordered_map<uint32_t, uint32_t> offsets_;
+  std::unordered_map<uint32_t, Peer> peers_;
 };
 
 MovedPorts moved_ports;
@@ -97,10 +106,12 @@ void Bridge(XSocket& socket, const Datagram& datagram, const SessionList& sessio
 
 }  // namespace
 
-void NotePeerPort(uint32_t address, uint16_t port) {
+void NotePeerPort(uint32_t address, uint16_t port, uint64_t session_id) {
   const uint16_t base = GuestSystemLinkPort();
-  moved_ports.Store(address, port > base ? port - base : 0);
+  moved_ports.Store(address, port > base ? port - base : 0, session_id);
 }
+
+void ForgetPeerPorts(uint64_t session_id) { moved_ports.Forget(session_id); }
 
 SocketAddress LeadToPeer(const SocketAddress& destination) {
   if (!FLAGS(xlive_web_bridge_systemlink_broadcast) || !IsSystemLinkPort(destination.port) ||

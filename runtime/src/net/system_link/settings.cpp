@@ -31,10 +31,12 @@ ZUB_FLAG_UINT32(systemlink_port_offset, 0, "XLive",
     .range(0, 60000)
     .lifecycle(zub::cvar::Lifecycle::kRequiresRestart);
 ZUB_FLAG_BOOL(systemlink_upnp_enabled, true, "XLive",
-              "Use UPnP to map native System Link UDP ports when sockets bind");
+              "Use UPnP to map native System Link UDP ports when sockets bind")
+    .lifecycle(zub::cvar::Lifecycle::kRequiresRestart);
 ZUB_FLAG_BOOL(systemlink_upnp_log, true, "XLive", "Log UPnP System Link port mapping attempts");
 ZUB_FLAG_STRING(systemlink_upnp_description, "Quorvyn System Link UDP", "XLive",
-                "Description used for UPnP System Link UDP port mappings");
+                "Description used for UPnP System Link UDP port mappings")
+    .lifecycle(zub::cvar::Lifecycle::kRequiresRestart);
 
 namespace zub::system {
 

@@ -19,6 +19,9 @@ AdvertisedSessions SessionsToAdvertise() {
   XLiveWebClientState& state = State();
   const std::lock_guard lock(state.notes.mutex);
   AdvertisedSessions sessions = state.notes.sessions;
+  std::erase_if(sessions, [&](const auto& each) {
+    return !each.second.hosting && state.notes.own_sessions.contains(each.first);
+  });
   for (auto& [id, session] : sessions) {
     if (session.hosting) {
       session.hosting->address = state.public_address;
@@ -36,9 +39,12 @@ struct Advert {
     return IsTold(line.Post(label, line.SessionPath(id, rest), body));
   }
 
-  // What the service has lost is told anew next time if it is ours, and otherwise over.
+  // Another machine's session is over when it isn't found. For an own one, it may be the player
+  // that the service has forgotten: whether it has the session is looked at anyway.
   bool IsTold(const HttpResponse& response) {
-    if (response.status == kHttpNotFound) standing = wanted.hosting ? AdvertisedSession() : wanted;
+    const bool is_unknown = response.status == kHttpNotFound;
+    if (is_unknown && wanted.hosting) State().registered.reset();
+    if (is_unknown && !wanted.hosting) standing = wanted;
     return response.succeeded();
   }
 
@@ -194,10 +200,7 @@ bool TellEverything(const Line& line) {
   const AdvertisedSessions wanted = SessionsToAdvertise();
   std::erase_if(state.standing, [&](const auto& session) {
     const auto& [id, standing] = session;
-    const auto found = wanted.find(id);
-    // The title may still speak of a match that it has ended.
-    const bool is_over = found == wanted.end() || (standing.hosting && !found->second.hosting);
-    return is_over && !state.is_away && TakeBack(line, id, standing);
+    return !wanted.contains(id) && !state.is_away && TakeBack(line, id, standing);
   });
   for (const auto& [id, session] : wanted) {
     Advert advert{line, id, session, state.standing[id]};
@@ -228,7 +231,8 @@ bool LookAgain(const Line& line) {
 bool CleanUp(const Line& line) {
   const bool prunes = FLAGS(xlive_web_prune_public_ip_on_shutdown);
   // Nobody registers only to leave.
-  if (!State().registered && !(prunes && line.IsReady())) return false;
+  const bool is_needed = State().registered || !State().standing.empty();
+  if (prunes ? !line.IsReady() : !is_needed) return false;
   const bool is_told = TellEverything(line);
   return (!prunes || DeleteStaleSessions(line, true, "shutdown public IP prune")) && is_told;
 }

@@ -266,18 +266,22 @@ XLiveWebStatus XLiveWebClient::GetStatus(bool force) {
 }
 
 void XLiveWebClient::LogStatus(bool force) {
-  const XLiveWebStatus status = GetStatus(force);
-  if (status.connected) {
-    ZUB_INFO(
-        Sys, "XLive web status: connected api={} public={} gamertag='{}' xuid={:016X} title={:08X}",
-        status.api_address, status.public_address, status.gamertag, status.xuid, status.title_id);
-  } else {
-    ZUB_WARN(Sys,
-             "XLive web status: disconnected api={} reason='{}' http={} gamertag='{}' xuid={:016X} "
-             "title={:08X}",
-             status.api_address, status.reason, status.http_status, status.gamertag, status.xuid,
-             status.title_id);
-  }
+  RunInBackground([this, force] {
+    const XLiveWebStatus status = GetStatus(force);
+    if (status.connected) {
+      ZUB_INFO(
+          Sys,
+          "XLive web status: connected api={} public={} gamertag='{}' xuid={:016X} title={:08X}",
+          status.api_address, status.public_address, status.gamertag, status.xuid, status.title_id);
+    } else {
+      ZUB_WARN(
+          Sys,
+          "XLive web status: disconnected api={} reason='{}' http={} gamertag='{}' xuid={:016X} "
+          "title={:08X}",
+          status.api_address, status.reason, status.http_status, status.gamertag, status.xuid,
+          status.title_id);
+    }
+  });
 }
 
 bool XLiveWebClient::RunInBackground(std::function<void()> job) {

@@ -32,8 +32,8 @@ struct TitleNotes {
   std::mutex mutex;
   UserData user_data;  // goes with each session that is hosted here
   std::string loaded_map;
-  AdvertisedSessions sessions;
-  std::set<uint64_t> own_sessions;            // also those that have ended
+  AdvertisedSessions sessions;  // an own one that has ended may begin anew, with all its players
+  std::set<uint64_t> own_sessions;
   std::map<uint64_t, uint64_t> listed_hosts;  // the last search's: xuids by session id
 };
 

@@ -118,17 +118,17 @@ void web::ClearGameplayPresence(std::string_view reason, bool was_in_session) {
 
 void XLiveWebClient::CreateSession(const XSession& session) {
   const uint64_t id = session.GetSessionId();
+  State().advertised_session_id = id;
   if (IsAdvertised(id)) return;
   const uint16_t port = session.session_info().host.port;
   Hosting hosting{.port = port ? port : kOnlinePort};
   DescribeTitle(hosting);
   DescribeSlots(session, hosting);
-  State().advertised_session_id = id;
   ShowInPresence(session, 1);
   Note([&, host = Player().xuid](TitleNotes& notes) {
     AdvertisedSession& advertised = notes.sessions[id];
     advertised.hosting = hosting;
-    advertised.members = {{host, Membership::kInPublicSlot}};
+    advertised.members.emplace(host, Membership::kInPublicSlot);
     SetTextRecord(advertised.properties, kPropertyMap, notes.loaded_map);
     notes.own_sessions.insert(id);
     return true;
@@ -203,7 +203,10 @@ void XLiveWebClient::DeleteCreatedSession(uint64_t session_id) {
 void XLiveWebClient::EndSession(uint64_t session_id) {
   LeaveGameplay(session_id, "session end");
   if (!FLAGS(xlive_web_delete_session_on_end)) return;
-  DeleteCreatedSession(session_id);
+  Note([&](TitleNotes& notes) {
+    const auto session = notes.sessions.find(session_id);
+    return session != notes.sessions.end() && std::exchange(session->second.hosting, std::nullopt);
+  });
   if (FLAGS(xlive_web_prune_profile_on_session_end)) {
     RunInBackground([this] { PruneStaleSessions(false); });
   }

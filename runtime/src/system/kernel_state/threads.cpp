@@ -65,7 +65,7 @@ void KernelState::TerminateTitle() {
   ZUB_DEBUG(Sys, "KernelState::TerminateTitle");
   XThread* const caller = XThread::Current();
   const bool ends_by_itself = caller && caller->is_guest_thread();
-  if (ends_by_itself) content_packages_->FinishSaves();
+  if (ends_by_itself || content_packages_->IsFinishingSaves()) content_packages_->FinishSaves();
   content_packages_->NoteCutOff();
 
   const uint64_t deadline = thread::TickCountMillis() + kLongestTitleEndMillis;

@@ -255,10 +255,12 @@ bool ContentPackageStore::FlushOpenPackages(SavedFolder::When when) {
 void ContentPackageStore::FinishSaves() {
   constexpr uint64_t kLongestSaveMillis = 3000;
   const uint64_t deadline = thread::TickCountMillis() + kLongestSaveMillis;
+  is_finishing_saves_ = true;
   while (!FlushOpenPackages(SavedFolder::When::kAfterPause) && !platform::IsEnding() &&
          thread::TickCountMillis() < deadline) {
     thread::SleepMicros(20'000);
   }
+  is_finishing_saves_ = false;
 }
 
 void ContentPackageStore::NoteCutOff() { cut_off_millis_ = TitleMillis(); }

@@ -169,6 +169,11 @@ void ImGuiDrawer::KeepDialogsInSight() {
   const ImVec2 display = context_->IO.DisplaySize;
   for (ImGuiWindow* dialog : context_->Windows) {
     if (dialog->Flags & ImGuiWindowFlags_ChildWindow) continue;
+    if (dialog->HiddenFramesCannotSkipItems) {
+      // It is only being measured, for a place in the old size.
+      dialog->SetWindowPosAllowFlags |= ImGuiCond_FirstUseEver;
+      continue;
+    }
     ImGui::SetWindowPos(dialog, {move(dialog->Pos.x, dialog->Size.x, display.x),
                                  move(dialog->Pos.y, dialog->Size.y, display.y)});
   }

@@ -78,7 +78,10 @@ class ArrayCopy {
       Block& block = blocks_[i];
       const uint32_t first = i * kItemsPerBlock;
       const uint32_t end = std::min(items.end, first + kItemsPerBlock);
-      if (block.frame == frame && end <= block.end) continue;
+      // A block between missing ones is written too, and so must not have changed.
+      if (block.frame == frame && end <= block.end && missing.empty()) continue;
+      // Before the old items are checked, since the guest may write meanwhile.
+      const uint64_t grown_hash = end > block.end ? hash(ItemRange{first, end}) : 0;
       if (block.end && hash(ItemRange{first, block.end}) != block.hash) {
         std::ranges::fill(blocks_, Block{});
         was_rewritten_ = true;
@@ -88,7 +91,7 @@ class ArrayCopy {
       if (end <= block.end) continue;
       if (missing.empty()) missing.first = std::max(first, block.end);
       missing.end = end;
-      block = {hash(ItemRange{first, end}), frame, end};
+      block = {grown_hash, frame, end};
     }
     return {missing};
   }

@@ -25,8 +25,9 @@ IDirect3DBaseTexture9* LargestTextures::Prefer(uint64_t draw_key, uint32_t sampl
 
   Entry& entry =
       entries_.FindOrInsert(HashCombine(draw_key, sampler, static_cast<uint32_t>(fetch.format)));
-  entry.last_frame = state_.frame;
   if (!entry.texture) count(profile.fresh);
+  entry.came_back |= entry.texture && entry.last_frame != state_.frame;
+  entry.last_frame = state_.frame;
   const uint32_t area = fetch.width * fetch.height;
   if (area > entry.area) {
     count(profile.adopted);
@@ -47,6 +48,11 @@ IDirect3DBaseTexture9* LargestTextures::Prefer(uint64_t draw_key, uint32_t sampl
 
 void LargestTextures::Evict(uint64_t oldest_kept_frame) {
   entries_.EraseIf([&](const Entry& entry) { return entry.last_frame < oldest_kept_frame; });
+}
+
+void LargestTextures::EvictPassing() {
+  entries_.EraseIf(
+      [&](const Entry& entry) { return !entry.came_back && entry.last_frame + 1 < state_.frame; });
 }
 
 }  // namespace qx4::d3d9

@@ -175,9 +175,9 @@ class D3D12CommandProcessor final : public CommandProcessor {
   Shader* RegisterGuestShader(xenos::ShaderType type, uint32_t guest_address,
                               std::span<const be_u32> microcode) override;
   bool ExecutePacketType3_EVENT_WRITE_ZPD(pm4::Payload payload) override;
-  void SettleQueries() override;
-  void SettleQueriesIn(uint32_t address, uint32_t size) override;
-  bool TrySettleQueries() override;
+  void SettleReadbacks() override;
+  void SettleReadbacksIn(uint32_t address, uint32_t size) override;
+  bool TrySettleReadbacks() override;
   bool IssueCopy() override;
   void IssueSwap(uint32_t front_buffer_address, uint32_t width, uint32_t height) override;
   void OnSwapSuppressed() override;

@@ -11,6 +11,7 @@
 #include "draw/memory_residency.h"
 #include "guest_output/guest_output.h"
 #include "pipeline_cache/pipeline_cache.h"
+#include "readback/memexport_readback.h"
 #include "readback/occlusion_queries.h"
 #include "readback/resolve_readback.h"
 #include "zub/core/display_settings.h"
@@ -107,13 +108,22 @@ bool D3D12CommandProcessor::ExecutePacketType3_EVENT_WRITE_ZPD(pm4::Payload payl
   return true;
 }
 
-void D3D12CommandProcessor::SettleQueries() { occlusion_queries_->Settle(); }
-
-void D3D12CommandProcessor::SettleQueriesIn(uint32_t address, uint32_t size) {
-  if (occlusion_queries_->AreOwedIn(address, size)) SettleQueries();
+void D3D12CommandProcessor::SettleReadbacks() {
+  occlusion_queries_->Settle();
+  memexport_readback_->Settle();
 }
 
-bool D3D12CommandProcessor::TrySettleQueries() { return occlusion_queries_->TrySettle(); }
+void D3D12CommandProcessor::SettleReadbacksIn(uint32_t address, uint32_t size) {
+  if (occlusion_queries_->AreOwedIn(address, size) ||
+      memexport_readback_->AreOwedIn(address, size)) {
+    SettleReadbacks();
+  }
+}
+
+bool D3D12CommandProcessor::TrySettleReadbacks() {
+  const bool has_counts = occlusion_queries_->TrySettle();
+  return memexport_readback_->TrySettle() && has_counts;
+}
 
 bool D3D12CommandProcessor::IssueCopy() {
   const uint64_t number = probes_->frame().copy_packets;

@@ -1,5 +1,7 @@
 #include "readback/memexport_readback.h"
 
+#include <algorithm>
+
 #include "diagnostics/hitch_log.h"
 #include "zub/core/bits.h"
 #include "zub/core/log.h"
@@ -20,10 +22,40 @@ void MemexportReadback::ReadBack(Ranges ranges, bool may_lag) {
 }
 
 void MemexportReadback::MemexportReadbackFull(Ranges ranges, uint32_t total) {
-  const Qx4HitchScope stage("D3D12.MemexportReadback.FullPath", processor_.frame_current(), total);
-  if (!RequestReadbackBuffer(total)) return;
-  Copy(ranges, buffer_);
-  if (processor_.AwaitAllSubmissions()) Deliver(ranges, buffer_);
+  if (total > buffer_.size - owed_size_) {
+    Settle();
+    if (!RequestReadbackBuffer(total) || !processor_.BeginSubmission(true)) return;
+  }
+  Copy(ranges, buffer_, owed_size_);
+  owed_.insert(owed_.end(), ranges.begin(), ranges.end());
+  owed_size_ += total;
+  last_submission_ = processor_.submission_current();
+}
+
+bool MemexportReadback::AreOwedIn(uint32_t address, uint32_t size) const {
+  address &= xenos::kPhysicalAddressMask;
+  return std::ranges::any_of(owed_, [&](const draw_util::MemExportRange& range) {
+    return range.base * 4 < address + size && address < range.base * 4 + range.size;
+  });
+}
+
+void MemexportReadback::Settle() {
+  if (owed_.empty()) return;
+  const Qx4HitchScope stage("D3D12.MemexportReadback.FullPath", processor_.frame_current(),
+                            owed_size_);
+  processor_.CheckSubmissionFence(last_submission_);
+  TrySettle();
+}
+
+bool MemexportReadback::TrySettle() {
+  if (owed_.empty()) return true;
+  if (last_submission_ == processor_.submission_current()) processor_.EndSubmission(false);
+  processor_.CheckSubmissionFence(0);
+  if (last_submission_ > processor_.submission_completed()) return false;
+  Deliver(owed_, buffer_);
+  owed_.clear();
+  owed_size_ = 0;
+  return true;
 }
 
 void MemexportReadback::MemexportReadbackFast(Ranges ranges, uint32_t total) {
@@ -38,7 +70,7 @@ void MemexportReadback::MemexportReadbackFast(Ranges ranges, uint32_t total) {
     slot.buffer = ReadbackBuffer::Create(processor_.provider(), ReadbackAllocationSize(total));
   }
   if (!slot.buffer.data) return MemexportReadbackFull(ranges, total);
-  Copy(ranges, slot.buffer);
+  Copy(ranges, slot.buffer, 0);
   slot.submission = processor_.submission_current();
   slot.ranges.assign(ranges.begin(), ranges.end());
   if (!earlier && processor_.AwaitAllSubmissions()) Deliver(ranges, slot.buffer);
@@ -56,8 +88,7 @@ bool MemexportReadback::RequestReadbackBuffer(uint32_t size) {
   return true;
 }
 
-void MemexportReadback::Copy(Ranges ranges, const ReadbackBuffer& buffer) {
-  uint64_t offset = 0;
+void MemexportReadback::Copy(Ranges ranges, const ReadbackBuffer& buffer, uint64_t offset) {
   for (const auto& [base, size] : ranges) {
     processor_.shared_memory().CopyTo(buffer.resource.Get(), offset, {base * 4, size});
     offset += size;
