@@ -43,6 +43,9 @@ if(ZUB_SANITIZE)
   # Reports need lines, not variables.
   add_compile_options(-fsanitize=${ZUB_SANITIZE} -fno-omit-frame-pointer -g1)
   add_link_options(-fsanitize=${ZUB_SANITIZE})
+  # Their tables are full of addresses, a million and more. At fixed ones, no test has to write them
+  # anew when it starts.
+  add_link_options($<$<STREQUAL:$<TARGET_PROPERTY:TYPE>,EXECUTABLE>:-no-pie>)
   if(ZUB_SANITIZE MATCHES undefined)
     # Guest records lie at any address.
     add_compile_options(-fno-sanitize=alignment -fno-sanitize-recover=undefined)

@@ -55,10 +55,11 @@ const char* TakeWord(char*& line) {
   return word;
 }
 
-// The engine's commands and the game's own, in their order, up to the next "+wait".
+// The engine's commands and the game's own, in their order, up to the next "+wait" and while no
+// question is open.
 void RunCommands() {
   char* line = state->waiting_commands;
-  while (*line) {
+  while (*line && !Live_IsAsking()) {
     const std::string_view word = TakeWord(line);
     if (word == "+wait") break;
     if (word == "+set") {

@@ -1,6 +1,7 @@
 #include "engine/system.h"
 
 #include <algorithm>
+#include <cstring>
 
 #include "engine/common.h"
 #include "engine/network.h"
@@ -55,8 +56,8 @@ struct State {
 };
 constexpr Global<State, Owner::kSystem> state;
 
-template <size_t size>
-const be_u16* LocalWideText(const char (&text)[size]) {
+const be_u16* LocalWideText(const char* text) {
+  const size_t size = std::strlen(text) + 1;
   be_u16* const wide = LocalArray<be_u16>(size);
   std::copy_n(text, size, wide);
   return wide;
@@ -105,7 +106,9 @@ void TakeNotifications() {
 }
 
 void TakeAnswer() {
-  if (state->question == Question::kNone || state->request.result == X_ERROR_IO_PENDING) return;
+  if (!Live_IsAsking() || state->request.result == X_ERROR_IO_PENDING) return;
+  // The next one would be refused.
+  if (state->is_system_interface_up) return;
   const Question question = state->question;
   state->question = Question::kNone;
   if (state->request.extended_error != 0) return;
@@ -146,19 +149,18 @@ void Live_AskName() {
   if (result == X_ERROR_IO_PENDING) state->question = Question::kName;
 }
 
-void Live_AskQuit() {
+void Live_AskQuit(const char* text) {
   if (Live_IsDialogOpen()) return;
   auto* const buttons = LocalArray<Ptr<const be_u16>>(kQuitButtonCount);
   buttons[kLeave] = LocalWideText("Leave");
   buttons[kStay] = LocalWideText("Stay");
   const uint32_t result =
-      XamShowMessageBoxUI(kUser, LocalWideText("Quit"), LocalWideText("Leave the courtyard?"),
-                          kQuitButtonCount, buttons, kLeave, 0, &state->button, &state->request);
+      XamShowMessageBoxUI(kUser, LocalWideText("Quit"), LocalWideText(text), kQuitButtonCount,
+                          buttons, kLeave, 0, &state->button, &state->request);
   if (result == X_ERROR_IO_PENDING) state->question = Question::kQuit;
 }
 
-bool Live_IsDialogOpen() {
-  return state->question != Question::kNone || state->is_system_interface_up;
-}
+bool Live_IsAsking() { return state->question != Question::kNone; }
+bool Live_IsDialogOpen() { return Live_IsAsking() || state->is_system_interface_up; }
 
 }  // namespace sample

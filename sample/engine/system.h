@@ -18,7 +18,8 @@ void Live_SaveBestScore(uint32_t score);
 
 // The dialogs return at once. The first changes the player's name, the second calls Com_Quit_f.
 void Live_AskName();
-void Live_AskQuit();
+void Live_AskQuit(const char* text);
+bool Live_IsAsking();
 // The game takes no input meanwhile.
 bool Live_IsDialogOpen();
 

@@ -109,7 +109,7 @@ void Game_Pause() { UI_Open(&state->pause); }
 
 void UI_Play_body() { BeginMatch(); }
 void UI_AskName_body() { Live_AskName(); }
-void UI_AskQuit_body() { Live_AskQuit(); }
+void UI_AskQuit_body() { Live_AskQuit("Leave the courtyard?"); }
 
 void UI_Host_body() {
   if (!Net_Host(CL_MapName())) return Fail(kRefused, "The network refuses to host.");

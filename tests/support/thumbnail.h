@@ -15,12 +15,13 @@ namespace zub {
 
 inline constexpr uint32_t kColumns = 40;
 inline constexpr uint32_t kRows = 24;
+inline constexpr size_t kThumbnailSize = kColumns * kRows * 3;
 
 // The means of red, green and blue, cell by cell.
 using Thumbnail = std::vector<int>;
 
 inline Thumbnail Shrink(const ui::CapturedImage& image) {
-  Thumbnail sums(kColumns * kRows * 3);
+  Thumbnail sums(kThumbnailSize);
   for (uint32_t y = 0; y < image.height; ++y) {
     for (uint32_t x = 0; x < image.width; ++x) {
       int* const cell =
@@ -37,10 +38,10 @@ inline std::string ReferencePath(std::string_view name) {
   return fmt::format("{}/{}.ppm", REFERENCES, name);
 }
 
-// As a plain PPM file, which picture viewers show.
+// As a plain PPM file, which picture viewers show. Several thumbnails are one below the other.
 inline void WriteReference(std::string_view name, const Thumbnail& thumbnail) {
   std::ofstream file(ReferencePath(name));
-  file << fmt::format("P3 {} {} 255\n", kColumns, kRows);
+  file << fmt::format("P3 {} {} 255\n", kColumns, thumbnail.size() / (kColumns * 3));
   for (auto row = thumbnail.begin(); row != thumbnail.end(); row += kColumns * 3) {
     file << fmt::format("{}\n", fmt::join(row, row + kColumns * 3, " "));
   }

@@ -48,7 +48,7 @@ class ArrayCopy {
     return true;
   }
 
-  // At any time.
+  // By the guest, at any time.
   bool was_rewritten() const { return was_rewritten_; }
 
   // Kept for as many frames as it was drawn in: what the guest streams goes at once, and what it
