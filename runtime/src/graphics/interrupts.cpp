@@ -57,7 +57,7 @@ bool GraphicsSystem::AwaitInterruptCallback() {
   for (;;) {
     const system::XThread* const thread = interrupted_thread_;
     if (!thread || system::XThread::IsCurrent(thread)) return true;
-    if (thread::TickCountMillis() >= deadline) return false;
+    if (thread::TickCountMillis() >= deadline || platform::IsEnding()) return false;
     GlobalMutex().Yield();
   }
 }
