@@ -133,6 +133,20 @@ TEST_F(GraphicsSystemTest, AnInterruptMayWaitForALockOfTheGuests) {
   }
 }
 
+// The guest frees what its callback uses as soon as it has taken that back.
+TEST_F(GraphicsSystemTest, ACallbackThatWasTakenBackRunsNoMore) {
+  static std::atomic<bool> runs;
+  SetCallback([](PPCContext&, uint8_t*) {
+    const platform::HostScope host;
+    runs = true;
+    thread::SleepMicros(20'000);
+    runs = false;
+  });
+  ASSERT_TRUE(Eventually([] { return runs.load(); }));
+  gpu.SetInterruptCallback(0, 0);
+  EXPECT_FALSE(runs);
+}
+
 TEST_F(GraphicsSystemTest, NoLoopOfTheGuestsKeepsItFromEnding) {
   static std::atomic<bool> called;
   SetCallback([](PPCContext& context, uint8_t*) {

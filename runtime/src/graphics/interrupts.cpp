@@ -10,6 +10,7 @@
 #include "gpu_thread.h"
 #include "zub/core/clock.h"
 #include "zub/core/display_settings.h"
+#include "zub/core/global_mutex.h"
 #include "zub/core/log.h"
 #include "zub/graphics/command_processor.h"
 #include "zub/graphics/graphics_system.h"
@@ -21,7 +22,6 @@ namespace {
 constexpr uint8_t kGraphicsCpu = 2;
 constexpr int32_t kHighestPriority = 2;
 
-constexpr uint64_t kMillisecondMicros = 1000;
 constexpr uint64_t kLongestCallbackMillis = 1000;
 
 }  // namespace
@@ -29,6 +29,8 @@ constexpr uint64_t kLongestCallbackMillis = 1000;
 void GraphicsSystem::SetInterruptCallback(uint32_t callback, uint32_t user_data) {
   interrupt_callback_ = InterruptCallback{callback, user_data};
   ZUB_INFO(Gpu, "SetInterruptCallback({:08X}, {:08X})", callback, user_data);
+  // The guest may free next what the one before uses.
+  AwaitInterruptCallback();
 }
 
 void GraphicsSystem::RaiseGuestInterrupt(InterruptSource source, uint32_t cpu) {
@@ -48,17 +50,24 @@ void GraphicsSystem::RaiseGuestInterrupt(InterruptSource source, uint32_t cpu) {
   interrupted_thread_ = nullptr;
 }
 
-// A callback may be waiting for a guest thread that has been ended.
+// False when it does not return: it may be waiting for a guest thread that has been ended, or for
+// the one that calls this.
+bool GraphicsSystem::AwaitInterruptCallback() {
+  const uint64_t deadline = thread::TickCountMillis() + kLongestCallbackMillis;
+  for (;;) {
+    const system::XThread* const thread = interrupted_thread_;
+    if (!thread || system::XThread::IsCurrent(thread)) return true;
+    if (thread::TickCountMillis() >= deadline || platform::IsEnding()) return false;
+    GlobalMutex().Yield();
+  }
+}
+
 void GraphicsSystem::EndGuestInterrupts() {
   interrupt_callback_ = InterruptCallback{};
-  const uint64_t deadline = thread::TickCountMillis() + kLongestCallbackMillis;
-  while (system::XThread* const thread = interrupted_thread_) {
-    if (thread::TickCountMillis() >= deadline) {
-      ZUB_WARN(Gpu, "The guest's graphics interrupt callback does not return; ending it");
-      thread->ForceTerminate(0);
-      return;
-    }
-    thread::SleepMicros(kMillisecondMicros);
+  if (AwaitInterruptCallback()) return;
+  if (system::XThread* const thread = interrupted_thread_) {
+    ZUB_WARN(Gpu, "The guest's graphics interrupt callback does not return; ending it");
+    thread->ForceTerminate(0);
   }
 }
 

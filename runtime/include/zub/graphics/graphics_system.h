@@ -107,6 +107,7 @@ class GraphicsSystem : public system::IGraphicsSystem {
   bool MapRegisterWindow();
 
   // interrupts.cpp
+  bool AwaitInterruptCallback();
   void EndGuestInterrupts();
   bool StartVblanks();
   void StopVblanks();
