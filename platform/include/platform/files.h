@@ -70,24 +70,11 @@ struct WIN32_FILE_ATTRIBUTE_DATA {
   DWORD nFileSizeLow;
 };
 
-struct WIN32_FIND_DATAW {
-  DWORD dwFileAttributes;
-  FILETIME ftCreationTime;
-  FILETIME ftLastAccessTime;
-  FILETIME ftLastWriteTime;
-  DWORD nFileSizeHigh;
-  DWORD nFileSizeLow;
+struct WIN32_FIND_DATAW : WIN32_FILE_ATTRIBUTE_DATA {
   WCHAR cFileName[MAX_PATH];
 };
 
-struct BY_HANDLE_FILE_INFORMATION {
-  DWORD dwFileAttributes;
-  FILETIME ftCreationTime;
-  FILETIME ftLastAccessTime;
-  FILETIME ftLastWriteTime;
-  DWORD nFileSizeHigh;
-  DWORD nFileSizeLow;
-};
+struct BY_HANDLE_FILE_INFORMATION : WIN32_FILE_ATTRIBUTE_DATA {};
 
 BOOL GetFileAttributesExW(LPCWSTR path, GET_FILEEX_INFO_LEVELS level, LPVOID data);
 BOOL GetFileInformationByHandle(HANDLE file, BY_HANDLE_FILE_INFORMATION* information);

@@ -85,9 +85,7 @@ FILETIME FileTimeFrom(const statx_timestamp& time) {
   return FileTimeFromUnix({time.tv_sec, static_cast<long>(time.tv_nsec)});
 }
 
-// The records of all calls that ask for attributes begin alike.
-template <class Data>
-bool FillAttributes(int folder, const char* path, Data* data, int flags = 0) {
+bool FillAttributes(int folder, const char* path, WIN32_FILE_ATTRIBUTE_DATA* data, int flags = 0) {
   struct statx status;
   if (statx(folder, path, flags, STATX_BASIC_STATS | STATX_BTIME, &status) != 0) return false;
   const bool is_folder = S_ISDIR(status.stx_mode);

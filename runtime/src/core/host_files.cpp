@@ -25,8 +25,7 @@ uint64_t Combine(DWORD high, DWORD low) { return uint64_t{high} << 32 | low; }
 
 uint64_t Combine(const FILETIME& time) { return Combine(time.dwHighDateTime, time.dwLowDateTime); }
 
-template <class Data>
-HostFileInfo InfoFrom(const Data& data, Path name, Path folder) {
+HostFileInfo InfoFrom(const WIN32_FILE_ATTRIBUTE_DATA& data, Path name, Path folder) {
   const bool is_folder = data.dwFileAttributes & FILE_ATTRIBUTE_DIRECTORY;
   return {is_folder ? HostFileKind::kFolder : HostFileKind::kFile,
           std::move(name),

@@ -114,8 +114,8 @@ void D3D12CommandProcessor::SettleReadbacks() {
 }
 
 void D3D12CommandProcessor::SettleReadbacksIn(uint32_t address, uint32_t size) {
-  if (occlusion_queries_->AreOwedIn(address, size) ||
-      memexport_readback_->AreOwedIn(address, size)) {
+  const SharedMemory::ByteRange range{address & xenos::kPhysicalAddressMask, size};
+  if (occlusion_queries_->AreOwedIn(range) || memexport_readback_->AreOwedIn(range)) {
     SettleReadbacks();
   }
 }

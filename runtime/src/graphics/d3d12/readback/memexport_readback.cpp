@@ -32,10 +32,9 @@ void MemexportReadback::MemexportReadbackFull(Ranges ranges, uint32_t total) {
   last_submission_ = processor_.submission_current();
 }
 
-bool MemexportReadback::AreOwedIn(uint32_t address, uint32_t size) const {
-  address &= xenos::kPhysicalAddressMask;
-  return std::ranges::any_of(owed_, [&](const draw_util::MemExportRange& range) {
-    return range.base * 4 < address + size && address < range.base * 4 + range.size;
+bool MemexportReadback::AreOwedIn(SharedMemory::ByteRange range) const {
+  return std::ranges::any_of(owed_, [&](const draw_util::MemExportRange& owed) {
+    return Overlap(range, {owed.base * 4, owed.size});
   });
 }
 

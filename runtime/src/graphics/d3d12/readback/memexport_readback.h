@@ -23,7 +23,7 @@ class MemexportReadback {
   void ReadBack(Ranges ranges, bool may_lag);
 
   // Whether something there is still to be delivered.
-  bool AreOwedIn(uint32_t address, uint32_t size) const;
+  bool AreOwedIn(SharedMemory::ByteRange range) const;
   // Waits for the GPU.
   void Settle();
   // False while the GPU is not done.

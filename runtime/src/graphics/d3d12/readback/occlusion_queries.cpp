@@ -159,11 +159,10 @@ void OcclusionQueries::FakeEnd(uint32_t address) {
   events_.push_back({.address = address, .made_up_samples = static_cast<uint32_t>(samples)});
 }
 
-bool OcclusionQueries::AreOwedIn(uint32_t address, uint32_t size) const {
-  const auto physical = [](uint32_t any) { return any % xenos::kPhysicalMemorySize; };
+bool OcclusionQueries::AreOwedIn(SharedMemory::ByteRange range) const {
   return std::ranges::any_of(events_, [&](const Event& event) {
-    return event.address && physical(*event.address) < physical(address) + size &&
-           physical(address) < physical(*event.address) + sizeof(pm4::SampleCounts);
+    return event.address && Overlap(range, {*event.address & xenos::kPhysicalAddressMask,
+                                            sizeof(pm4::SampleCounts)});
   });
 }
 

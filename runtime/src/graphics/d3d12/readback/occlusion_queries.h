@@ -31,7 +31,7 @@ class OcclusionQueries {
   void HandleEvent(uint32_t initiator, uint32_t address, const pm4::SampleCounts& record);
   void HandleEventOutsideOfMemory(uint32_t address);
   // Whether a record there is still to be written.
-  bool AreOwedIn(uint32_t address, uint32_t size) const;
+  bool AreOwedIn(SharedMemory::ByteRange range) const;
 
   // Before a draw of the guest's begins to be recorded, and around its command.
   void MakeRoom();

@@ -13,10 +13,8 @@
 #include "platform/d3d12.h"
 #include "zub/graphics/d3d12/submission_timeline.h"
 #include "zub/graphics/draw_util.h"
+#include "zub/graphics/shared_memory.h"
 
-namespace zub::memory {
-class Memory;
-}
 namespace zub::ui::d3d12 {
 class D3D12Provider;
 }
@@ -37,6 +35,10 @@ struct ReadbackBuffer {
 
 // In steps that grow with the length.
 uint64_t ReadbackAllocationSize(uint32_t length);
+
+inline bool Overlap(SharedMemory::ByteRange a, SharedMemory::ByteRange b) {
+  return a.start < b.start + b.length && b.start < a.start + a.length;
+}
 
 class ReadbackCache {
  public:
