@@ -64,7 +64,7 @@ class Transfer {
       Set(CURLOPT_POSTFIELDSIZE_LARGE, static_cast<curl_off_t>(request.body.size()));
     }
     if (request.method != "POST") Set(CURLOPT_CUSTOMREQUEST, request.method.c_str());
-    if (server.is_loopback()) Set(CURLOPT_PROXY, "");
+    if (request.is_direct || server.is_loopback()) Set(CURLOPT_PROXY, "");
     Set(CURLOPT_FOLLOWLOCATION, 1L);
     Set(CURLOPT_MAXREDIRS, kMostRedirections);
     Set(CURLOPT_REDIR_PROTOCOLS_STR, server.is_secure() ? "https" : "http,https");
