@@ -237,23 +237,37 @@ TEST_F(SystemLinkTest, AdvertisesWhatTheTitleAnswers) {
   }));
 }
 
-TEST_F(SystemLinkTest, RefreshesItsListBetweenSessionsAndNeverWaitsForIt) {
+TEST_F(SystemLinkTest, KeepsItsListWhileItSearchesAndNeverWaitsForIt) {
   NetplayService& service = console->service;
   List("127.0.0.2", 1001);
   const auto socket = Open("0.0.0.0", 1000, true);
   const auto broadcast = [&] { Send(socket, R"(infoResponse\xnkid\1)", At("10.77.0.255", 1001)); };
+  const auto repeated = [&] {
+    AwaitBackground();
+    return console->log.Count("broadcast to 1 host(s)");
+  };
   broadcast();
-  ASSERT_TRUE(console->log.Await("broadcast to 1 host(s)"));
+  EXPECT_EQ(repeated(), 1u);
   console->client.JoinSession(1, {OnlineConsole::kXuid}, {});
   console->client.NoteMapShutdown();
   SetFlag("xlive_web_bridge_broadcast_cache_ms", "250");
   std::this_thread::sleep_for(std::chrono::milliseconds(250));
   broadcast();
-  console->client.LeaveSession(1, {OnlineConsole::kXuid});
-  AwaitBackground();
+  EXPECT_EQ(repeated(), 2u) << "from the old list, in a match";
   EXPECT_THAT(service.TakeRequests(), testing::Contains(HasSubstr("search")).Times(1));
 
+  console->client.LeaveSession(1, {OnlineConsole::kXuid});
+  service.ForgetEverything();
+  broadcast();
+  EXPECT_EQ(repeated(), 2u) << "that match is over";
+  List("127.0.0.2", 1001);
+  std::this_thread::sleep_for(std::chrono::milliseconds(1250));
+  broadcast();
+  EXPECT_EQ(repeated(), 3u) << "after a pause, another has begun";
+
+  std::this_thread::sleep_for(std::chrono::milliseconds(250));
   service.Script(".*", NetplayService::kHang);
+  service.TakeRequests();
   EXPECT_LT(SecondsOf([&] {
               broadcast();
               EXPECT_TRUE(Eventually([&] { return service.request_count(); }));
@@ -261,8 +275,6 @@ TEST_F(SystemLinkTest, RefreshesItsListBetweenSessionsAndNeverWaitsForIt) {
               ShutdownBroadcastBridge();
             }),
             5);
-  EXPECT_EQ(console->log.Count("broadcast to 1 host(s)"), 23u);
-  EXPECT_EQ(console->log.Count("session cache (background)"), 1u);
 }
 
 TEST_F(SystemLinkTest, KeepsAPortMappedWhileASocketHasIt) {
