@@ -104,7 +104,8 @@ std::vector<uint8_t> BuildInfoResponse(const XLiveWebSession& session, const Soc
   };
   add("protocol", lan::kProtocol);
   add(lan::kHostName,
-      InfoText(session.host_name, fmt::format("{} Netplay {:04X}", title::kShortName, session.id() & 0xFFFF)));
+      InfoText(session.host_name,
+               fmt::format("{} Netplay {:04X}", title::kShortName, session.id() & 0xFFFF)));
   add(lan::kMap, InfoText(session.map, std::string(title::kUnknownMap)));
   add(lan::kClients, PlayerCount(session.clients, filled));
   add(lan::kMaxClients, PlayerCount(session.max_clients, slots));
