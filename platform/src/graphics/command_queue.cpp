@@ -105,7 +105,7 @@ void CommandQueue::Present(WindowImages& window, Image& frame, FrameChange chang
 }
 
 void CommandQueue::Drain() {
-  std::unique_lock lock(mutex_);
+  std::unique_lock<std::mutex> lock(mutex_);
   task_ended_.wait(lock, [this, last = given_tasks_] { return ended_tasks_ >= last; });
 }
 
@@ -140,7 +140,7 @@ void CommandQueue::Push(Completion completion) {
 
 void CommandQueue::ReplayTasks() {
   while (true) {
-    std::unique_lock lock(mutex_);
+    std::unique_lock<std::mutex> lock(mutex_);
     task_added_.wait(lock, [this] { return is_ending_ || !tasks_.empty(); });
     if (tasks_.empty()) return;
     Task task = tasks_.TakeFront();
@@ -210,7 +210,7 @@ void CommandQueue::Submit(std::unique_ptr<Submission> submission, VkSemaphore wa
 
 void CommandQueue::CompleteSubmissions() {
   while (true) {
-    std::unique_lock lock(mutex_);
+    std::unique_lock<std::mutex> lock(mutex_);
     completion_added_.wait(lock, [this] { return is_ending_ || !completions_.empty(); });
     if (completions_.empty()) return;
     Completion completion = completions_.TakeFront();

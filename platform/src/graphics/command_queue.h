@@ -11,6 +11,7 @@
 #include "com_object.h"
 #include "command_list.h"
 #include "fence.h"
+#include "platform/ranked_mutex.h"
 #include "platform/ring_queue.h"
 #include "submission.h"
 #include "tiles.h"
@@ -89,7 +90,7 @@ class CommandQueue final : public NamedObject<ID3D12CommandQueue> {
 
   ComPtr<Device> device_;
 
-  std::mutex mutex_;  // of all below
+  RankedMutex<std::mutex> mutex_{83, "a command queue's"};  // of all below
   std::condition_variable task_added_;
   std::condition_variable completion_added_;
   std::condition_variable task_ended_;

@@ -12,6 +12,7 @@
 #include <vector>
 
 #include "descriptors.h"
+#include "platform/ranked_mutex.h"
 
 namespace platform::graphics {
 
@@ -52,7 +53,7 @@ class DescriptorArrays {
   std::array<VkDescriptorSetLayout, shader::kArrayKinds> layouts_{};
   VkSampler default_sampler_ = VK_NULL_HANDLE;
 
-  std::mutex mutex_;
+  RankedMutex<std::mutex> mutex_{85, "the descriptor arrays'"};
   std::map<const DescriptorHeap*, Array> arrays_;
 };
 

@@ -11,6 +11,7 @@
 #include "gpu_memory.h"
 #include "layouts.h"
 #include "new_memory.h"
+#include "platform/ranked_mutex.h"
 #include "samplers.h"
 #include "texel_pairs.h"
 
@@ -93,9 +94,7 @@ class Device final : public NamedObject<ID3D12Device> {
   // What new memory needs is done ahead of the first commands that could use it.
   void Initialize(NewMemory memory);
   // Held from taking it until its commands are submitted.
-  [[nodiscard]] std::unique_lock<std::mutex> LockNewMemory() {
-    return std::unique_lock(new_memory_mutex_);
-  }
+  [[nodiscard]] auto LockNewMemory() { return std::unique_lock(new_memory_mutex_); }
   std::vector<NewMemory> TakeNewMemory();
 
   // Stands behind descriptors of samplers that are not there.
@@ -125,8 +124,8 @@ class Device final : public NamedObject<ID3D12Device> {
   TexelPairs texel_pairs_{memory_};
   std::atomic<HRESULT> removed_reason_ = S_OK;
 
-  std::mutex new_memory_mutex_;
-  std::mutex mutex_;  // of all below
+  RankedMutex<std::mutex> new_memory_mutex_{82, "the turn for new memory"};
+  RankedMutex<std::mutex> mutex_{83, "the graphics device's"};  // of all below
   std::vector<NewMemory> new_memory_;
   std::vector<Fence*> fences_;
   bool fences_are_finished_ = false;

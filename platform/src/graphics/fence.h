@@ -6,6 +6,7 @@
 
 #include "com_object.h"
 #include "kernel/object.h"
+#include "platform/ranked_mutex.h"
 
 namespace platform::graphics {
 
@@ -33,7 +34,7 @@ class Fence final : public NamedObject<ID3D12Fence> {
   void WakeReached();
 
   ComPtr<Device> device_;
-  std::mutex mutex_;
+  RankedMutex<std::mutex> mutex_{84, "a fence's"};
   UINT64 value_;
   bool is_finished_ = false;
   std::vector<Waiter> waiters_;

@@ -10,6 +10,8 @@
 #include <mutex>
 #include <vector>
 
+#include "platform/ranked_mutex.h"
+
 namespace platform::graphics {
 
 struct Life {
@@ -34,10 +36,10 @@ class Lives {
   }
 
   // No life ends while it is held.
-  [[nodiscard]] std::unique_lock<std::mutex> Hold() { return std::unique_lock(mutex_); }
+  [[nodiscard]] auto Hold() { return std::unique_lock(mutex_); }
 
  private:
-  std::mutex mutex_;
+  RankedMutex<std::mutex> mutex_{86, "that of the lives"};
   std::deque<Life> lives_;
   std::vector<Life*> free_;
 };

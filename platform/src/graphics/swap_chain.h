@@ -9,6 +9,7 @@
 
 #include "com_object.h"
 #include "platform/dxgi.h"
+#include "platform/ranked_mutex.h"
 #include "resource.h"
 #include "window_images.h"
 
@@ -47,7 +48,8 @@ class SwapChain final : public ComObject<IDXGISwapChain3, IDXGISwapChain1> {
   DXGI_SWAP_CHAIN_DESC1 desc_{};
   std::vector<ComPtr<Resource>> buffers_;
   UINT current_ = 0;
-  std::mutex present_mutex_;  // the window's thread repeats frames while another presents
+  RankedMutex<std::mutex> present_mutex_{
+      72, "a swap chain's"};  // the window's thread repeats frames while another presents
   std::optional<Frame> last_frame_;
   std::unique_ptr<WindowImages> window_;
 };

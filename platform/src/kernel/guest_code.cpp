@@ -5,6 +5,7 @@
 #include <cerrno>
 
 #include "futex.h"
+#include "platform/ranked_mutex.h"
 #include "stop_signal.h"
 #include "thread.h"
 
@@ -109,6 +110,7 @@ void GuestMutex::lock() {
     ++depth_;
     return;
   }
+  CheckLockRank(kGuestMutexRank);
   Take(1, from_guest);
 }
 

@@ -9,6 +9,7 @@
 #include <string_view>
 #include <vector>
 
+#include "platform/ranked_mutex.h"
 #include "zub/core/flags.h"
 
 namespace zub::cvar {
@@ -18,7 +19,7 @@ using OverrideMap = std::map<std::string, std::string, std::less<>>;
 
 struct FlagRegistry {
   // Recursive, because change callbacks run under it and may read other flags.
-  std::recursive_mutex mutex;
+  platform::RankedMutex<std::recursive_mutex> mutex{13, "the flag registry's"};
   std::vector<FlagEntry> flags;
   std::map<std::string, size_t, std::less<>> positions;
   std::map<std::string, std::vector<FlagChangeCallback>, std::less<>> change_callbacks;

@@ -7,6 +7,7 @@
 #include <mutex>
 #include <vector>
 
+#include "platform/ranked_mutex.h"
 #include "zub/core/log.h"
 #include "zub/core/log_config.h"
 
@@ -25,7 +26,8 @@ class CategoryLogger final : public spdlog::logger {
  private:
   void flush_() override;
 
-  std::recursive_mutex mutex_;  // recursive, because a message may flush
+  platform::RankedMutex<std::recursive_mutex> mutex_{
+      90, "a logger's"};  // recursive, because a message may flush
 };
 
 using EarlyMessages = spdlog::sinks::ringbuffer_sink_mt;

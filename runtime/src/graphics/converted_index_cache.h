@@ -12,6 +12,7 @@
 #include <utility>
 #include <vector>
 
+#include "platform/ranked_mutex.h"
 #include "zub/core/page_bitmap.h"
 #include "zub/graphics/primitive_processor.h"
 
@@ -65,7 +66,7 @@ class ConvertedIndexCache {
   memory::Memory& memory_;
   memory::PhysicalWriteCallback* write_callback_ = nullptr;  // from the first miss on
 
-  std::mutex mutex_;  // guards what follows
+  platform::RankedMutex<std::mutex> mutex_{31, "the converted indices'"};  // guards what follows
   std::unordered_map<ConvertedIndexKey, HostIndices, KeyHash> entries_;
   std::array<std::vector<ConvertedIndexKey>, kBucketCount> keys_by_first_bucket_;
   PageBitmap used_buckets_{kBucketCount};

@@ -6,6 +6,7 @@
 #include <mutex>
 #include <utility>
 
+#include "platform/ranked_mutex.h"
 #include "zub/core/flags.h"
 
 namespace zub::ui {
@@ -19,7 +20,7 @@ struct KeyBind {
 };
 
 struct KeyBindRegistry {
-  std::mutex mutex;
+  platform::RankedMutex<std::mutex> mutex{11, "the key bindings'"};
   std::deque<KeyBind> binds;  // entries stay where they are to the end of the process
 };
 

@@ -13,6 +13,7 @@
 #include "graphics/command_queue.h"
 #include "graphics/device.h"
 #include "graphics/rendering.h"
+#include "platform/ranked_mutex.h"
 #include "platform/ring_queue.h"
 
 namespace platform::d3d9 {
@@ -49,7 +50,7 @@ class Recorder {
   std::atomic<uint64_t>& texture_bytes() { return texture_bytes_; }
 
   // Whoever calls any of those below holds it.
-  [[nodiscard]] std::unique_lock<std::mutex> Lock() { return std::unique_lock(mutex_); }
+  [[nodiscard]] auto Lock() { return std::unique_lock(mutex_); }
 
   // At the start of each call that records. False when the driver has failed.
   bool Open();
@@ -94,7 +95,7 @@ class Recorder {
   const ComPtr<graphics::Fence> fence_;
   const size_t upload_alignment_;
   std::atomic<uint64_t> texture_bytes_ = 0;
-  std::mutex mutex_;
+  RankedMutex<std::mutex> mutex_{81, "a Direct3D 9 device's"};
 
   uint64_t batch_ = 1;
   uint64_t done_batch_ = 0;

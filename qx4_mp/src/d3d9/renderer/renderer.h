@@ -13,6 +13,7 @@
 #include <mutex>
 
 #include "d3d9/guest_library.h"
+#include "platform/ranked_mutex.h"
 
 struct IDirect3DDevice9Ex;
 
@@ -70,7 +71,7 @@ class Renderer {
   template <class Call>
   void WithSession(Call call);
 
-  std::mutex device_mutex_;
+  platform::RankedMutex<std::mutex> device_mutex_{1, "the native renderer's"};
   std::unique_ptr<Session> session_;
   std::atomic<bool> has_device_ = false;
   std::atomic<bool> is_shut_down_ = false;

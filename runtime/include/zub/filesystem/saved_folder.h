@@ -17,6 +17,7 @@
 #include <mutex>
 #include <vector>
 
+#include "platform/ranked_mutex.h"
 #include "zub/core/clock.h"
 #include "zub/core/host_files.h"
 #include "zub/core/status.h"
@@ -122,7 +123,7 @@ class SavedFolder {
   const Places places_;
   const Path copy_;  // of a file, before it takes its place
 
-  std::timed_mutex mutex_;
+  platform::RankedMutex<std::timed_mutex> mutex_{60, "a saved folder's"};
   bool is_ended_ = false;
   bool has_backup_ = false;
   bool is_made_anew_ = false;                // since the last commit

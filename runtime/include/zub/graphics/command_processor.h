@@ -22,6 +22,7 @@
 #include <unordered_map>
 #include <vector>
 
+#include "platform/ranked_mutex.h"
 #include "zub/core/flag_memo.h"
 #include "zub/core/threading.h"
 #include "zub/graphics/gamma_ramps.h"
@@ -319,7 +320,8 @@ class CommandProcessor {
   cvar::FlagMemo<bool> legacy_memexport_flag_is_set_;
   cvar::FlagMemo<std::string> shader_dump_folder_;
 
-  std::mutex trace_mutex_;  // held to change the request, and to open or close the file
+  platform::RankedMutex<std::mutex> trace_mutex_{
+      87, "the trace request's"};  // held to change the request, and to open or close the file
   std::atomic<TraceState> trace_state_{TraceState::kTraceNone};
   std::filesystem::path trace_folder_;
 };

@@ -12,6 +12,7 @@
 #include <mutex>
 #include <span>
 
+#include "platform/ranked_mutex.h"
 #include "zub/core/endian.h"
 
 namespace zub::graphics {
@@ -101,7 +102,7 @@ class TraceWriter {
 
   const uint8_t* const physical_membase_;
   std::atomic<bool> is_open_{false};
-  std::mutex mutex_;  // guards the file
+  platform::RankedMutex<std::mutex> mutex_{88, "the trace file's"};  // guards the file
   FILE* file_ = nullptr;
   bool open_failed_ = false;
 };

@@ -11,6 +11,7 @@
 #include <utility>
 #include <vector>
 
+#include "platform/ranked_mutex.h"
 #include "zub/guest/ppc_context.h"
 
 namespace zub::memory {
@@ -97,7 +98,7 @@ class FunctionDispatcher final : public IModuleRegistrar {
   bool recording_ = false;
   std::vector<uint32_t> current_batch_;
   std::unordered_map<std::string, ModuleBatch> module_batches_;
-  std::recursive_mutex mutex_;
+  platform::RankedMutex<std::recursive_mutex> mutex_{31, "the function dispatcher's"};
 };
 
 // The slow path of an indirect call: never null.

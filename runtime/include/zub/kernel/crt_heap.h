@@ -8,6 +8,7 @@
 #include <list>
 #include <mutex>
 
+#include "platform/ranked_mutex.h"
 #include "zub/core/flags.h"
 #include "zub/guest/ppc_context.h"
 
@@ -55,7 +56,7 @@ class ZubHeap {
   HeapSegment* SegmentOfBlockLocked(uint32_t address);
   HeapStats GetStatsLocked() const;
 
-  std::mutex mutex_;
+  platform::RankedMutex<std::mutex> mutex_{31, "the guest's run-time heap's"};
   std::list<HeapSegment> segments_;
   uint32_t segment_size_ = 0;
   memory::Memory* memory_ = nullptr;

@@ -10,6 +10,7 @@
 #include <optional>
 #include <vector>
 
+#include "platform/ranked_mutex.h"
 #include "zub/core/byte_stream.h"
 #include "zub/core/global_mutex.h"
 #include "zub/core/host_memory.h"
@@ -169,7 +170,7 @@ class BaseHeap {
   uint32_t page_size_shift_ = 0;
   uint32_t host_address_offset_ = 0;
   uint32_t unreserved_page_count_ = 0;
-  std::recursive_mutex heap_mutex_;
+  platform::RankedMutex<std::recursive_mutex> heap_mutex_{42, "a heap's of guest memory"};
   std::vector<PageEntry> page_table_;
 };
 

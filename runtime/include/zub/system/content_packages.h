@@ -22,6 +22,7 @@
 #include <thread>
 #include <vector>
 
+#include "platform/ranked_mutex.h"
 #include "zub/core/endian.h"
 #include "zub/core/status.h"
 #include "zub/filesystem/saved_folder.h"
@@ -135,7 +136,7 @@ class ContentPackageStore {
   KernelState* const kernel_state_;
   const std::filesystem::path content_root_;
   // Held over whole changes, which wait for the disk. Taken before GlobalMutex.
-  std::timed_mutex mutex_;
+  platform::RankedMutex<std::timed_mutex> mutex_{3, "the content package store's"};
   OpenPackages open_packages_;
   std::atomic<bool> is_finishing_saves_ = false;
   std::atomic<uint64_t> cut_off_millis_ = kNotCutOff;

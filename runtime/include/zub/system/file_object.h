@@ -12,6 +12,7 @@
 #include <string_view>
 #include <vector>
 
+#include "platform/ranked_mutex.h"
 #include "zub/system/io_completion.h"
 #include "zub/system/object.h"
 
@@ -86,8 +87,10 @@ class XFile : public XObject {
 
   std::unique_ptr<filesystem::File> file_;
   std::unique_ptr<thread::Event> completion_event_;
-  std::mutex file_mutex_;             // position, operations and listing
-  std::mutex completion_port_mutex_;  // taken inside file_mutex_
+  platform::RankedMutex<std::mutex> file_mutex_{
+      51, "a file object's"};  // position, operations and listing
+  platform::RankedMutex<std::mutex> completion_port_mutex_{
+      52, "its completion ports'"};  // taken inside file_mutex_
   std::vector<CompletionPort> completion_ports_;
   uint64_t position_ = 0;
   std::unique_ptr<filesystem::WildcardPattern> pattern_;

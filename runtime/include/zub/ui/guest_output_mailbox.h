@@ -9,6 +9,8 @@
 #include <cstdint>
 #include <mutex>
 
+#include "platform/ranked_mutex.h"
+
 namespace zub::ui {
 
 struct GuestOutputInfo {
@@ -52,7 +54,7 @@ class GuestOutputMailbox {
   std::atomic<Slots> slots_{Slots{0, 0}};
   std::atomic<uint64_t> publish_count_{0};
   uint16_t refresh_slot_ = 1;
-  std::mutex consumer_mutex_;
+  platform::RankedMutex<std::mutex> consumer_mutex_{72, "the mailbox's"};
   std::array<GuestOutputInfo, kSlotCount> infos_;
 };
 

@@ -16,6 +16,7 @@
 #include <vector>
 
 #include "platform/dxgi.h"
+#include "platform/ranked_mutex.h"
 #include "zub/ui/graphics_provider.h"
 #include "zub/ui/guest_output_mailbox.h"
 #include "zub/ui/paint_flow.h"
@@ -147,7 +148,7 @@ class Presenter : public WindowPresenter {
   Surface* surface_ = nullptr;
   HMONITOR surface_monitor_ = nullptr;
 
-  std::mutex route_mutex_;
+  platform::RankedMutex<std::mutex> route_mutex_{71, "the paint route's"};
   PaintRoute route_ = PaintRoute::kNone;  // written by the UI thread alone
 
   // The connection to the surface belongs to the thread that has the route.

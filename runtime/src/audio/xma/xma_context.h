@@ -8,6 +8,7 @@
 #include <memory>
 #include <mutex>
 
+#include "platform/ranked_mutex.h"
 #include "xma/xma_frame_decoder.h"
 #include "zub/audio/xma_hardware.h"
 #include "zub/core/ring_buffer.h"
@@ -61,7 +62,7 @@ class XmaContext {
   const std::unique_ptr<thread::Event> work_done_event_ =
       thread::Event::CreateManualResetEvent(true);
 
-  std::mutex mutex_;  // held for a whole step
+  platform::RankedMutex<std::mutex> mutex_{31, "an XMA context's"};  // held for a whole step
   std::atomic<bool> is_allocated_ = false;
   std::atomic<bool> is_enabled_ = false;
   std::unique_ptr<XmaFrameDecoder> decoder_;  // from the first frame on

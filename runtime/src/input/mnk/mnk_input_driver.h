@@ -14,6 +14,7 @@
 #include "mnk/host_cursor.h"
 #include "mnk/keys.h"
 #include "mnk/menu_navigation.h"
+#include "platform/ranked_mutex.h"
 #include "platform/ring_queue.h"
 #include "platform/xinput.h"
 #include "zub/input/input_driver.h"
@@ -78,7 +79,7 @@ class MnkInputDriver final : public InputDriver,
   ui::Window* window_ = nullptr;  // the UI thread's
   const std::shared_ptr<HostCursor> cursor_ = std::make_shared<HostCursor>();
 
-  std::mutex state_mutex_;
+  platform::RankedMutex<std::mutex> state_mutex_{12, "the keyboard and mouse driver's"};
   bool has_focus_ = false;
   bool overlay_is_open_ = false;
   uint32_t packet_number_ = 0;

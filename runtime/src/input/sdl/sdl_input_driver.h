@@ -14,6 +14,7 @@
 #include <vector>
 
 #include "platform/gamepads.h"
+#include "platform/ranked_mutex.h"
 #include "platform/sdl_subsystem.h"
 #include "zub/input/input_driver.h"
 #include "zub/ui/app_context.h"
@@ -70,7 +71,7 @@ class SDLInputDriver final : public InputDriver, private ui::WindowListener {
   std::atomic<bool> update_queued_ = false;
   std::atomic<int32_t> watched_events_ = 0;
 
-  std::mutex state_mutex_;
+  platform::RankedMutex<std::mutex> state_mutex_{12, "the pads' driver's"};
   std::array<ControllerSlot, XUSER_MAX_COUNT> slots_;
   std::vector<SDL_Event> taken_events_;
 

@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "guest_memory.h"
+#include "platform/ranked_mutex.h"
 #include "zub/core/bits.h"
 #include "zub/core/log.h"
 #include "zub/image/guest_image.h"
@@ -138,7 +139,7 @@ X_STATUS NtAllocateVirtualMemory_entry(MappedPtr<be_u32> base_address,
   const uint32_t heap_protect = ToHeapProtect(protect);
   // Two threads may commit the same pages: the second goes on, and writes to them, once the first
   // has cleared them.
-  static std::mutex commit_mutex;
+  static platform::RankedMutex<std::mutex> commit_mutex{41, "the guest's commitments'"};
   std::unique_lock lock(commit_mutex);
   std::vector<Range> fresh;
   BaseHeap* heap;

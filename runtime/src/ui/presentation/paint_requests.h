@@ -11,6 +11,7 @@
 #include <thread>
 
 #include "platform/dxgi.h"
+#include "platform/ranked_mutex.h"
 
 namespace zub::ui {
 
@@ -36,7 +37,7 @@ class PaintRequests {
 
   platform::ComPtr<IDXGIFactory1> factory_;
 
-  std::mutex mutex_;  // of all below
+  platform::RankedMutex<std::mutex> mutex_{72, "the paint requests'"};  // of all below
   std::condition_variable_any blank_awaited_;
   Window* window_ = nullptr;
   platform::ComPtr<IDXGIOutput> output_;  // null: nothing tells of blanks, and nothing waits

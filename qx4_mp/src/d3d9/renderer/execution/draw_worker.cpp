@@ -26,7 +26,7 @@ void DrawWorker::Publish(size_t count) {
 }
 
 void DrawWorker::WaitUntilIdle() {
-  std::unique_lock lock(mutex_);
+  std::unique_lock<std::mutex> lock(mutex_);
   work_done_.wait(lock, [&] { return executed_ == published_; });
 }
 
@@ -41,7 +41,7 @@ uint64_t DrawWorker::TakeIdleNs() {
 }
 
 void DrawWorker::WorkerMain() {
-  std::unique_lock lock(mutex_);
+  std::unique_lock<std::mutex> lock(mutex_);
   while (true) {
     if (executed_ == published_) {
       work_done_.notify_all();

@@ -8,6 +8,8 @@
 #include <mutex>
 #include <thread>
 
+#include "platform/ranked_mutex.h"
+
 namespace qx4::d3d9 {
 
 class DrawWorker {
@@ -28,7 +30,7 @@ class DrawWorker {
   void WorkerMain();
 
   const std::function<void(size_t)> execute_;
-  std::mutex mutex_;
+  platform::RankedMutex<std::mutex> mutex_{2, "its worker's"};
   std::condition_variable work_available_;
   std::condition_variable work_done_;
   size_t published_ = 0;
