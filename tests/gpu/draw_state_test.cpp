@@ -235,7 +235,7 @@ TEST_F(ResolveTest, CopiesBitsUnlessSomethingHasToBeComputed) {
   Set(reg::CopyControl{});
   Set(reg::ColorInfo{.format = ColorTargetFormat::k_16_16}, reg::RB_COLOR_INFO);
   resolve_options = {.scale = {2, 1}, .rg16_range_reduced = true};
-  EXPECT_EQ(Resolve().dest_info.exp_bias, 8);
+  EXPECT_EQ(Resolve().dest_info.exp_bias, -2);
   EXPECT_TRUE(Resolve().color_edram.fill_half_pixel_offset);
 }
 

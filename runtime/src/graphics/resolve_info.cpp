@@ -199,8 +199,8 @@ void LocateSources(ResolveInfo& info, const RegisterFile& regs, const Region& re
   if ((color.format == ColorTargetFormat::k_16_16 && options.rg16_range_reduced) ||
       (color.format == ColorTargetFormat::k_16_16_16_16 && options.rgba16_range_reduced)) {
     constexpr int32_t kRangeLog2 = 5;
-    constexpr int32_t kLargestBias = 31;
-    info.dest_info.exp_bias = std::min(info.dest_info.exp_bias + kRangeLog2, kLargestBias);
+    constexpr int32_t kLeastBias = -32;
+    info.dest_info.exp_bias = std::max(info.dest_info.exp_bias - kRangeLog2, kLeastBias);
   }
 }
 
