@@ -32,6 +32,8 @@ TEST_P(Play, TheTourAndComeBack) {
   ASSERT_EQ(computer.AwaitEnd(), 0);
   EXPECT_GE(views.size(), 4u);
   EXPECT_THAT(computer.Log(), HasSubstr("the match ends with 4 hits"));
+  EXPECT_EQ(computer.Log().find("No graphics card was found") != std::string::npos,
+            GetParam().flags.empty());
   const RecordedSound sound("sound");
   EXPECT_GT(sound.seconds(), 2);
   EXPECT_GE(sound.CountBursts(0.1), 4);

@@ -5,6 +5,7 @@
 #include <cstring>
 #include <limits>
 #include <optional>
+#include <span>
 
 #include "clamp.h"
 #include "zub/core/bits.h"
@@ -99,20 +100,38 @@ class VertexIndices {
   const uint8_t* const indices_;  // null: none
 };
 
-// Whether a rectangle with these corners has its sides along the axes. One that reaches far outside
-// would be clipped, which costs precision.
-bool HasUprightCorner(const std::array<std::array<float, 2>, 3>& corners) {
+// Of which no face is left out, or drawn as lines.
+bool IsOneRectangle(const RegisterFile& regs) {
+  const auto draw = regs.Get<reg::DrawInitiator>();
+  if (draw.source_select != xenos::SourceSelect::kAutoIndex) return false;
+  if (draw.primitive_type == xenos::PrimitiveType::kRectangleList) return draw.index_count == 3;
+  const auto mode = regs.Get<reg::SetupModeControl>();
+  return draw.primitive_type == xenos::PrimitiveType::kTriangleStrip && draw.index_count == 4 &&
+         !mode.cull_front && !mode.cull_back && mode.polygon_mode == xenos::PolygonMode::kFilled;
+}
+
+using Corner = std::array<float, 2>;
+
+// Whether the way from one corner to the other turns from axis to axis in between.
+bool IsUpright(const Corner& one, const Corner& between, const Corner& other) {
+  return (between[0] == one[0] && between[1] == other[1]) ||
+         (between[0] == other[0] && between[1] == one[1]);
+}
+
+// Whether the sides of a rectangle lie along the axes, by three of its corners or by the four of a
+// strip. One that reaches far outside would be clipped, which costs precision.
+bool HasUprightSides(std::span<const Corner> corners) {
   constexpr float kFarthest = xenos::kMaxCoordinate;
   for (const auto& [x, y] : corners) {
     if (!(std::abs(x) <= kFarthest && std::abs(y) <= kFarthest)) return false;
   }
-  for (size_t i = 0; i < corners.size(); ++i) {
-    const auto& [x, y] = corners[i];
-    const auto& one = corners[(i + 1) % 3];
-    const auto& other = corners[(i + 2) % 3];
-    if ((x == one[0] && y == other[1]) || (x == other[0] && y == one[1])) return true;
+  if (corners.size() == 4) {
+    return IsUpright(corners[1], corners[0], corners[2]) &&
+           IsUpright(corners[1], corners[3], corners[2]) && corners[0] != corners[3];
   }
-  return false;
+  return IsUpright(corners[0], corners[1], corners[2]) ||
+         IsUpright(corners[1], corners[2], corners[0]) ||
+         IsUpright(corners[2], corners[0], corners[1]);
 }
 
 // The row below the last one that has a sample above `y`.
@@ -169,39 +188,43 @@ uint32_t DrawExtentEstimator::EstimateVertexMaxY(const Shader& vertex_shader) {
 
 PixelRect DrawExtentEstimator::FindCoveredRect(const Shader& vertex_shader) {
   const RegisterFile& regs = register_file_;
-  const auto draw = regs.Get<reg::DrawInitiator>();
-  if (draw.primitive_type != xenos::PrimitiveType::kRectangleList || draw.index_count != 3 ||
-      draw.source_select != xenos::SourceSelect::kAutoIndex ||
-      !regs.Get<reg::ClipControl>().clip_disable) {
-    return {};
-  }
+  const auto clip = regs.Get<reg::ClipControl>();
+  if (!IsOneRectangle(regs) || clip.enabled_user_planes()) return {};
 
   const draw_util::HostViewport viewport = draw_util::ComputeHostViewport(
       regs, {.x_limit = xenos::kMaxCoordinate, .y_limit = xenos::kMaxCoordinate});
-  std::array<std::array<float, 2>, 3> corners;
+  const std::array starts = {viewport.left, viewport.top};
+  const std::array sizes = {viewport.width, viewport.height};
+  std::array<Corner, 4> corners;
   size_t count = 0;
   const bool is_known = ForEachVertex(vertex_shader, [&](const PositionExportSink& exports) {
     const auto& [x, y, z, w] = exports.position();
     // With W at 1 it does not matter who divides by it.
     if (!x || !y || !z || w != 1.0f || !std::isfinite(*z) || exports.is_killed()) return;
+    const auto normalize = [&](float position, size_t axis) {
+      return position * viewport.ndc_scale[axis] + viewport.ndc_offset[axis];
+    };
+    const float depth = normalize(*z, 2);
+    if (!clip.clip_disable && !(depth >= 0 && depth <= 1)) return;
     const auto to_pixels = [&](float position, size_t axis) {
-      const float normalized = position * viewport.ndc_scale[axis] + viewport.ndc_offset[axis];
-      return (normalized + 1) * (xenos::kMaxCoordinate / 2);
+      return starts[axis] + (normalize(position, axis) + 1) * (sizes[axis] * 0.5f);
     };
     corners[count++] = {to_pixels(*x, 0), to_pixels(*y, 1)};
   });
-  if (!is_known || count != corners.size() || !HasUprightCorner(corners)) return {};
+  const std::span drawn(corners.data(), regs.Get<reg::DrawInitiator>().index_count);
+  if (!is_known || count != drawn.size() || !HasUprightSides(drawn)) return {};
 
   const draw_util::ScissorRect scissor = draw_util::ComputeScissor(regs, true);
   const auto span_of = [&](size_t axis, uint32_t scissor_start, uint32_t scissor_size) {
     // Samples keep a larger distance from their pixel's edges; the host's arithmetic errs by less.
     constexpr float kTolerance = 1.0f / 64;
     const auto [low, high] =
-        std::ranges::minmax({corners[0][axis], corners[1][axis], corners[2][axis]});
-    const auto end = static_cast<float>(scissor_start + scissor_size);
-    const auto first =
-        static_cast<uint32_t>(Clamp(std::ceil(low - kTolerance), scissor_start, end));
-    const auto last = static_cast<uint32_t>(Clamp(std::floor(high + kTolerance), first, end));
+        std::ranges::minmax(drawn, {}, [axis](const Corner& corner) { return corner[axis]; });
+    const uint32_t start = std::max(scissor_start, starts[axis]);
+    const uint32_t end =
+        std::max(start, std::min(scissor_start + scissor_size, starts[axis] + sizes[axis]));
+    const auto first = static_cast<uint32_t>(Clamp(std::ceil(low[axis] - kTolerance), start, end));
+    const auto last = static_cast<uint32_t>(Clamp(std::floor(high[axis] + kTolerance), first, end));
     return std::pair(first, last - first);
   };
   const auto [x, width] = span_of(0, scissor.left, scissor.width);

@@ -24,8 +24,8 @@ class DrawExtentEstimator {
   uint32_t EstimateDrawHeight(bool try_vertex_shader, const Shader& vertex_shader);
 
   // Pixels of which the draw has all samples, at any resolution; mostly none. The analysed vertex
-  // shader is run only for a single rectangle without indices or clipping: as such a one titles
-  // clear.
+  // shader is run only for a single rectangle without indices, or a strip that may be one: so
+  // titles clear, and filter whole pictures.
   PixelRect FindCoveredRect(const Shader& vertex_shader);
 
  private:

@@ -25,7 +25,6 @@
 #include "zub/graphics/d3d12/texture_cache.h"
 #include "zub/graphics/graphics_system.h"
 #include "zub/ui/d3d12/d3d12_presenter.h"
-#include "zub/ui/d3d12/d3d12_util.h"
 
 namespace zub::graphics::d3d12 {
 
@@ -178,7 +177,7 @@ void D3D12CommandProcessor::Present(Swap& swap) {
   if (!RequestSwapTexture(swap)) return;
   if (swap.is_probed) probes_->LogSwap(swap);
 
-  const ui::PixelSize size = ui::d3d12::util::SizeOf(*swap.texture);
+  const ui::PixelSize size = swap.texture_size;
   swap.output_size = {
       ComputeOutputExtent(size.width, swap.packet_size.width, swap.unscaled_size.width),
       ComputeOutputExtent(size.height, swap.packet_size.height, swap.unscaled_size.height)};
@@ -211,6 +210,7 @@ bool D3D12CommandProcessor::RequestSwapTexture(Swap& swap) {
   swap.view = texture->view;
   swap.format = texture->format;
   swap.unscaled_size = {texture->width, texture->height};
+  swap.texture_size = {texture->width * texture->scale.x, texture->height * texture->scale.y};
   return true;
 }
 

@@ -20,6 +20,7 @@ bool D3D12RenderTargetCache::Resolve(const GuestMemoryReader& memory_reader,
   ResolveProbe& probe = parts_->resolve_probe;
   probe.OnBegin(*info, scale.is_scaled());
 
+  parts_->resolved_picture.Forget();
   bool copied = true;
   if (info->dest_range_length) {
     const draw_util::ResolveCopyDispatch copy = info->GetCopyShader(scale);
@@ -31,12 +32,24 @@ bool D3D12RenderTargetCache::Resolve(const GuestMemoryReader& memory_reader,
       written_address = info->dest_range_start;
       written_length = info->dest_range_length;
       probe.OnCopied(written_address, written_length);
+      if (rows && !scale.is_scaled() &&
+          copy.shader == draw_util::ResolveCopyShaderIndex::kFast32bpp1x2xMsaa) {
+        parts_->resolved_picture.Keep(*info, *rows);
+      }
     }
   }
 
   const bool cleared = ClearAfterResolve(*info);
   probe.OnEnd(copied, cleared, written_address, written_length);
   return copied && cleared;
+}
+
+std::optional<D3D12RenderTargetCache::ResolvedTexture> D3D12RenderTargetCache::FindResolvedTexture(
+    const TextureKey& key) {
+  D3D12RenderTarget* const target = parts_->resolved_picture.Find(key);
+  if (!target) return std::nullopt;
+  target->SetState(D3D12_RESOURCE_STATE_NON_PIXEL_SHADER_RESOURCE);
+  return ResolvedTexture{target->resource(), parts_->resolved_picture.has_exchanged_red_and_blue()};
 }
 
 bool D3D12RenderTargetCache::PrepareSource(const draw_util::ResolveInfo& info,
