@@ -80,6 +80,23 @@ TEST_F(RealDesktop, DeliversKeysAndClicks) {
   EXPECT_EQ(Next(Kind::kMouseWheel).wheel, 120);
 }
 
+// Its repeats go to the window that has the focus.
+TEST_F(RealDesktop, TellsAKeyThatWentDownElsewhereFromAPress) {
+  const auto other = desktop_->MakeWindow("other", {100, 100}, this);
+  other->Show();
+  other->TakeFocus();
+  EXPECT_TRUE(Await([&] { return other->HasFocus(); }));
+  display_.Act("keydown a");
+  EXPECT_FALSE(Next(Kind::kKeyDown).was_down);
+  window_->TakeFocus();
+  Next(Kind::kFocusGained);
+  EXPECT_TRUE(Next(Kind::kKeyDown).was_down);
+  display_.Act("keyup a");
+  Next(Kind::kKeyUp);
+  display_.Act("key a");
+  EXPECT_FALSE(Next(Kind::kKeyDown).was_down);
+}
+
 // What looking around with the mouse stands on.
 TEST_F(RealDesktop, TellsOfAllMotionOfAConfinedMouseAndOfNoneOfItsOwn) {
   window_->ConfineCursor(true);

@@ -13,8 +13,8 @@
 #include "end_signals.h"
 #include "platform/sdl_subsystem.h"
 #include "platform/window.h"
-#include "raw_mouse.h"
 #include "sdl_window.h"
+#include "x_input.h"
 
 namespace platform {
 
