@@ -345,7 +345,8 @@ TEST_F(UiWindow, TakesItsSizeFromTheFirstFlagThatIsSet) {
       {{}, 1280, 720},
       {{{"resolution", "1440p"}}, 2560, 1440},
       {{{"resolution", "1440p"}, {"video_mode_width", "1920"}}, 1920, 1440},
-      {{{"video_mode_width", "1920"}, {"window_width", "800"}}, 800, 720},
+      {{{"video_mode_width", "1920"}, {"window_width", "800"}}, 800, 450},
+      {{{"video_mode_height", "900"}}, 1600, 900},
       {{{"resolution", "99999x99999"}}, 8192, 8192},
   };
   Run([&] {

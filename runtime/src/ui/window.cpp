@@ -19,27 +19,29 @@ namespace zub::ui {
 namespace {
 
 // Each side of the window follows the first of these that was set: its own flag, the guest's video
-// mode, the preset for both.
-uint32_t ChooseSize(int32_t window_size, std::string_view window_flag, int32_t video_size,
-                    std::string_view video_flag, int32_t preset_size, uint32_t default_size) {
+// mode, the preset for both. 0 when none was.
+int32_t ChooseSize(int32_t window_size, std::string_view window_flag, int32_t video_size,
+                   std::string_view video_flag, int32_t preset_size, int32_t default_size) {
   if (window_size > 0) return window_size;
   if (cvar::IsFlagNonDefault(window_flag)) return default_size;
   if (cvar::IsFlagNonDefault(video_flag) && video_size > 0) return std::min(video_size, 8192);
-  if (preset_size > 0) return std::min(preset_size, 8192);
-  return default_size;
+  return std::min(preset_size, 8192);
 }
 
 }  // namespace
 
 std::unique_ptr<Window> Window::Make(WindowedAppContext* app_context, std::string_view title,
                                      uint32_t default_width, uint32_t default_height) {
-  int32_t preset_width = 0, preset_height = 0;
-  ParseResolutionPreset(cvar::GetFlagString("resolution"), &preset_width, &preset_height);
-  const uint32_t width = ChooseSize(FLAGS(window_width), "window_width", FLAGS(video_mode_width),
-                                    "video_mode_width", preset_width, default_width);
-  const uint32_t height =
-      ChooseSize(FLAGS(window_height), "window_height", FLAGS(video_mode_height),
-                 "video_mode_height", preset_height, default_height);
+  const WantedSize default_size{static_cast<int32_t>(default_width),
+                                static_cast<int32_t>(default_height)};
+  WantedSize preset{};
+  ParseResolutionPreset(cvar::GetFlagString("resolution"), &preset.width, &preset.height);
+  const auto [width, height] =
+      WithBothSides({ChooseSize(FLAGS(window_width), "window_width", FLAGS(video_mode_width),
+                                "video_mode_width", preset.width, default_size.width),
+                     ChooseSize(FLAGS(window_height), "window_height", FLAGS(video_mode_height),
+                                "video_mode_height", preset.height, default_size.height)},
+                    default_size);
   return std::make_unique<HostWindow>(static_cast<HostAppContext*>(app_context), title, width,
                                       height);
 }
