@@ -21,7 +21,7 @@ using platform::WindowEvent;
 using Kind = WindowEvent::Kind;
 using testing::FieldsAre;
 
-class RealDesktop : public testing::Test, platform::WindowEventHandler {
+class RealDesktop : public testing::Test, protected platform::WindowEventHandler {
  protected:
   RealDesktop() {
     setenv("DISPLAY", display_.name().c_str(), 1);
