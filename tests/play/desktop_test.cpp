@@ -88,7 +88,7 @@ TEST_F(RealDesktop, TellsAKeyThatWentDownElsewhereFromAPress) {
   EXPECT_TRUE(Await([&] { return other->HasFocus(); }));
   display_.Act("keydown a");
   EXPECT_FALSE(Next(Kind::kKeyDown).was_down);
-  window_->TakeFocus();
+  display_.Act("search --name test windowfocus");
   Next(Kind::kFocusGained);
   EXPECT_TRUE(Next(Kind::kKeyDown).was_down);
   display_.Act("keyup a");
