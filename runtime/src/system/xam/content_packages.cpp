@@ -193,7 +193,9 @@ std::shared_ptr<SavedFolder> ContentPackageStore::SavesOfLocked(const PackagePla
 X_RESULT ContentPackageStore::MakePackageLocked(std::string_view root_name,
                                                 const PackagePlace& place,
                                                 const XCONTENT_RECORD& record, bool replace) {
-  const auto saves = SavesOfLocked(place);
+  const UserProfile& player = *kernel_state_->user_profile();
+  const bool is_found_again = place.xuid != player.xuid() || player.KeepXuid();
+  const auto saves = is_found_again ? SavesOfLocked(place) : nullptr;
   const auto thumbnail = place.HasPackage() ? std::nullopt : ReadThumbnail(place);
   const auto writer = std::make_shared<SavedFolder::Writer>();
   X_STATUS status =
