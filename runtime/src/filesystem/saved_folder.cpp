@@ -20,7 +20,7 @@ constexpr char kFiles[] = "files";
 constexpr char kHeader[] = "header";
 
 // Where a backup is made and taken apart. It does not count there.
-Path UncountedPlaceOf(const Path& backup) {
+Path StagingFolderOf(const Path& backup) {
   return backup.parent_path() / ("." + backup.filename().native());
 }
 
@@ -130,7 +130,7 @@ bool SavedFolder::Recover(uint64_t patience_millis) {
     std::error_code error;
     return !fs::exists(path, error) && !error;
   };
-  if (is_gone(places_.backup) && is_gone(UncountedPlaceOf(places_.backup))) return true;
+  if (is_gone(places_.backup) && is_gone(StagingFolderOf(places_.backup))) return true;
   const bool is_whole = TakeLocked(patience_millis);
   lock_.reset();
   return is_whole;
@@ -153,8 +153,8 @@ bool SavedFolder::TakeLocked(uint64_t patience_millis) {
     }
     thread::SleepMicros(10'000);
   }
-  fs::remove_all(UncountedPlaceOf(places_.backup), error);
-  if (fs::exists(places_.backup, error) && !PutBack()) return false;
+  fs::remove_all(StagingFolderOf(places_.backup), error);
+  if (fs::exists(places_.backup, error) && !PutBackLocked()) return false;
   // The last one may have put others in their places.
   for (const auto& [path, open_file] : open_files_) {
     if (const std::shared_ptr<OpenFile> file = open_file.lock()) Reopen(*file);
@@ -171,7 +171,7 @@ bool SavedFolder::Commit(When when, uint64_t now) {
     return false;
   }
   if (!has_backup_ && missing_.empty()) return true;
-  if (!IsDue(when, now)) return false;
+  if (!IsDueLocked(when, now)) return false;
   if (!missing_.empty() && !GiveUpMissingLocked(when)) return false;
   if (!has_backup_) return true;
 
@@ -188,7 +188,7 @@ bool SavedFolder::Commit(When when, uint64_t now) {
     missing_[file] = {{0, fs::file_size(file, error), changes_, Cause::kLoss}};
   }
   if (!is_synced || changes_ != changes) return false;
-  if (has_backup_ && !DropBackup()) return false;
+  if (has_backup_ && !DropBackupLocked()) return false;
   lock_.reset();
   return true;
 }
@@ -227,7 +227,7 @@ bool SavedFolder::PutBackFileLocked(const Path& path) {
   fs::remove_all(path, error);
   fs::create_directories(path.parent_path(), error);
   if (!LinkOrCopy(old, path)) return false;
-  if (const std::shared_ptr<OpenFile> file = FindOpenFile(path)) Reopen(*file);
+  if (const std::shared_ptr<OpenFile> file = FindOpenFileLocked(path)) Reopen(*file);
   return true;
 }
 
@@ -235,7 +235,7 @@ SavedFolder::Path SavedFolder::InBackup(const Path& path) const {
   return places_.backup / kFiles / path.lexically_relative(places_.folder);
 }
 
-bool SavedFolder::IsDue(When when, uint64_t now) const {
+bool SavedFolder::IsDueLocked(When when, uint64_t now) const {
   if (when == When::kAsked) return true;
   // One that was made anew is empty until its save begins.
   std::error_code error;
@@ -280,10 +280,10 @@ bool SavedFolder::Sync(std::vector<Path>* out_lost) const {
   return error ? error == std::errc::no_such_file_or_directory : FlushFolder(places_.folder);
 }
 
-bool SavedFolder::MakeBackup() {
+bool SavedFolder::MakeBackupLocked() {
   if (!lock_) return false;
   std::error_code error;
-  const Path made = UncountedPlaceOf(places_.backup);
+  const Path made = StagingFolderOf(places_.backup);
   const auto fill = [&] {
     fs::remove_all(made, error);
     if (!fs::create_directories(made, error)) return false;
@@ -305,8 +305,8 @@ bool SavedFolder::MakeBackup() {
   return has_backup_;
 }
 
-bool SavedFolder::DropBackup() {
-  const Path dropped = UncountedPlaceOf(places_.backup);
+bool SavedFolder::DropBackupLocked() {
+  const Path dropped = StagingFolderOf(places_.backup);
   std::error_code error;
   fs::rename(places_.backup, dropped, error);
   // The player may have cleared it away.
@@ -324,13 +324,13 @@ bool SavedFolder::DropBackup() {
 void SavedFolder::End() {
   std::lock_guard lock(mutex_);
   is_ended_ = true;
-  if (has_backup_) PutBack();
+  if (has_backup_) PutBackLocked();
   has_backup_ = false;
   lock_.reset();
 }
 
 // What has been put back is no longer in the backup. So it can be cut short and begun again.
-bool SavedFolder::PutBack() {
+bool SavedFolder::PutBackLocked() {
   const Path header = places_.backup / kHeader;
   const Path files = places_.backup / kFiles;
   const auto put_back = [&] {
@@ -351,7 +351,7 @@ bool SavedFolder::PutBack() {
     // Stays if there is something in it.
     if (!was_there) fs::remove(places_.folder, error);
     fs::remove(copy_, error);
-    return DropBackup();
+    return DropBackupLocked();
   };
   if (put_back()) {
     ZUB_WARN(Fs, "{} is as it was before a save that was not completed", places_.folder.native());
@@ -364,11 +364,11 @@ bool SavedFolder::PutBack() {
 
 // Changes
 
-X_STATUS SavedFolder::Change(Writer& writer, auto change, bool needs_backup) {
+X_STATUS SavedFolder::ChangeLocked(Writer& writer, auto change, bool needs_backup) {
   if (is_ended_) return X_STATUS_ACCESS_DENIED;
   if (!has_backup_ && missing_.empty()) first_change_millis_ = 0;
   const bool can_change =
-      has_backup_ || (TakeLocked(kPatienceMillis) && (MakeBackup() || !needs_backup));
+      has_backup_ || (TakeLocked(kPatienceMillis) && (MakeBackupLocked() || !needs_backup));
   const X_STATUS status = can_change ? change() : X_STATUS_DISK_FULL;
   if (!has_backup_) lock_.reset();
   // The guest's wait for the disk is part of its save, and no pause in it.
@@ -378,10 +378,11 @@ X_STATUS SavedFolder::Change(Writer& writer, auto change, bool needs_backup) {
   return status;
 }
 
-void SavedFolder::NoteChange(const Path& path, const MissingPart& part, X_STATUS status) {
+void SavedFolder::NoteChangeLocked(const Path& path, const MissingPart& part, X_STATUS status) {
   if (path.empty() || (XFailed(status) && !IsRefusal(status))) return;
   MissingParts& parts = missing_[path];
-  if (XSucceeded(status) || part.cause == Cause::kWrite) ForgetMissing(parts, part.start, part.end);
+  if (XSucceeded(status) || part.cause == Cause::kWrite)
+    ForgetMissingLocked(parts, part.start, part.end);
   // A guest that does not look at the answers may go on in many small steps.
   const bool goes_on =
       !parts.empty() && parts.back().end == part.start && parts.back().cause == part.cause;
@@ -395,7 +396,7 @@ void SavedFolder::NoteChange(const Path& path, const MissingPart& part, X_STATUS
 
 // A guest that asks again may ask for less, and one that goes on with the file in a later save
 // takes it as it is. Only what the host has lost it has to write whole.
-void SavedFolder::ForgetMissing(MissingParts& parts, uint64_t start, uint64_t end) const {
+void SavedFolder::ForgetMissingLocked(MissingParts& parts, uint64_t start, uint64_t end) const {
   MissingParts rest;
   for (const MissingPart& part : parts) {
     const bool is_asked_again =
@@ -414,7 +415,7 @@ void SavedFolder::ForgetMissing(MissingParts& parts, uint64_t start, uint64_t en
 
 // What the guest was refused to make is missing only where it would have replaced something. Else
 // the guest knows that it is not there, and has nothing to delete.
-void SavedFolder::NoteCreation(const Path& path, X_STATUS status) {
+void SavedFolder::NoteCreationLocked(const Path& path, X_STATUS status) {
   std::error_code error;
   if (XSucceeded(status)) {
     missing_.erase(path);
@@ -426,7 +427,7 @@ void SavedFolder::NoteCreation(const Path& path, X_STATUS status) {
 
 X_STATUS SavedFolder::MakeAnew(Writer& writer, std::string_view header, bool replace) {
   std::lock_guard lock(mutex_);
-  return Change(writer, [&] {
+  return ChangeLocked(writer, [&] {
     std::error_code error;
     if (!replace && fs::exists(places_.header, error) && fs::exists(places_.folder, error)) {
       return X_STATUS_OBJECT_NAME_COLLISION;
@@ -458,18 +459,18 @@ X_STATUS SavedFolder::Remove() {
     return StatusFrom(error);
   };
   Writer nobody;
-  return Change(nobody, remove, false);
+  return ChangeLocked(nobody, remove, false);
 }
 
 X_STATUS SavedFolder::Fill(Writer& writer, const std::function<bool(const Path& folder)>& fill) {
   std::lock_guard lock(mutex_);
-  return Change(writer,
-                [&] { return fill(places_.folder) ? X_STATUS_SUCCESS : X_STATUS_UNSUCCESSFUL; });
+  return ChangeLocked(
+      writer, [&] { return fill(places_.folder) ? X_STATUS_SUCCESS : X_STATUS_UNSUCCESSFUL; });
 }
 
 // Files
 
-std::shared_ptr<SavedFolder::OpenFile> SavedFolder::FindOpenFile(const Path& path) {
+std::shared_ptr<SavedFolder::OpenFile> SavedFolder::FindOpenFileLocked(const Path& path) {
   std::erase_if(open_files_, [](const auto& each) { return each.second.expired(); });
   const auto found = open_files_.find(path);
   return found == open_files_.end() ? nullptr : found->second.lock();
@@ -477,7 +478,7 @@ std::shared_ptr<SavedFolder::OpenFile> SavedFolder::FindOpenFile(const Path& pat
 
 X_STATUS SavedFolder::Open(const Path& path, std::shared_ptr<OpenFile>* out_file) {
   std::lock_guard lock(mutex_);
-  *out_file = FindOpenFile(path);
+  *out_file = FindOpenFileLocked(path);
   if (*out_file) return X_STATUS_SUCCESS;
   // The host would also open a file in other letters, which has a path of its own here.
   std::error_code error;
@@ -492,7 +493,7 @@ X_STATUS SavedFolder::Open(const Path& path, std::shared_ptr<OpenFile>* out_file
 X_STATUS SavedFolder::Create(Writer& writer, const Path& path,
                              std::shared_ptr<OpenFile>* out_file) {
   std::lock_guard lock(mutex_);
-  const X_STATUS status = Change(writer, [&] {
+  const X_STATUS status = ChangeLocked(writer, [&] {
     HostFileInfo info;
     if (GetHostFileInfo(path, &info)) return X_STATUS_OBJECT_NAME_COLLISION;
     if (!CreateEmptyFile(path)) return StatusFromLastError();
@@ -507,18 +508,18 @@ X_STATUS SavedFolder::Create(Writer& writer, const Path& path,
     open_files_[path] = *out_file;
     return X_STATUS_SUCCESS;
   });
-  NoteCreation(path, status);
+  NoteCreationLocked(path, status);
   return status;
 }
 
 X_STATUS SavedFolder::CreateFolder(Writer& writer, const Path& path) {
   std::lock_guard lock(mutex_);
-  const X_STATUS status = Change(writer, [&] {
+  const X_STATUS status = ChangeLocked(writer, [&] {
     std::error_code error;
     const bool is_new = fs::create_directory(path, error);
     return is_new || error ? StatusFrom(error) : X_STATUS_OBJECT_NAME_COLLISION;
   });
-  NoteCreation(path, status);
+  NoteCreationLocked(path, status);
   return status;
 }
 
@@ -530,12 +531,12 @@ X_STATUS SavedFolder::Move(Writer& writer, const Path& from, const Path& to, boo
   const bool is_taken = !EqualsIgnoringCase(from.native(), to.native()) &&
                         GetHostFileInfo(to, &info) && !(replace && fs::exists(to, error));
   if (is_taken) return X_STATUS_OBJECT_NAME_COLLISION;
-  const std::shared_ptr<OpenFile> file = FindOpenFile(from);
+  const std::shared_ptr<OpenFile> file = FindOpenFileLocked(from);
   const bool holds_open_files =
       std::ranges::any_of(open_files_, [&](const auto& each) { return IsBelow(each.first, from); });
-  if (holds_open_files || (from != to && FindOpenFile(to))) return X_STATUS_ACCESS_DENIED;
+  if (holds_open_files || (from != to && FindOpenFileLocked(to))) return X_STATUS_ACCESS_DENIED;
 
-  const X_STATUS status = Change(writer, [&] {
+  const X_STATUS status = ChangeLocked(writer, [&] {
     fs::rename(from, to, error);
     if (error) return StatusFrom(error);
     if (file) {
@@ -551,18 +552,18 @@ X_STATUS SavedFolder::Move(Writer& writer, const Path& from, const Path& to, boo
     }
     return X_STATUS_SUCCESS;
   });
-  if (XFailed(status)) NoteCreation(to, status);
+  if (XFailed(status)) NoteCreationLocked(to, status);
   return status;
 }
 
 X_STATUS SavedFolder::Delete(Writer& writer, const Path& path) {
   std::lock_guard lock(mutex_);
-  return Change(writer, [&] {
+  return ChangeLocked(writer, [&] {
     const bool is_shared = IsShared(path);
     std::error_code error;
     if (!fs::remove(path, error)) return error ? StatusFrom(error) : X_STATUS_NO_SUCH_FILE;
     // Whoever has the file open goes on with what has no name any more, and may still write there.
-    if (const std::shared_ptr<OpenFile> file = FindOpenFile(path)) {
+    if (const std::shared_ptr<OpenFile> file = FindOpenFileLocked(path)) {
       file->path.clear();
       file->is_writable &= !is_shared;
       open_files_.erase(path);
@@ -576,7 +577,7 @@ X_STATUS SavedFolder::Delete(Writer& writer, const Path& path) {
 
 X_STATUS SavedFolder::PrepareDeletion(Writer& writer) {
   std::lock_guard lock(mutex_);
-  return Change(writer, [] { return X_STATUS_SUCCESS; });
+  return ChangeLocked(writer, [] { return X_STATUS_SUCCESS; });
 }
 
 X_STATUS SavedFolder::Read(OpenFile& file, void* buffer, uint32_t length, uint64_t offset,
@@ -589,26 +590,26 @@ X_STATUS SavedFolder::Write(Writer& writer, OpenFile& file, const void* buffer, 
                             uint64_t offset, uint32_t* out_bytes_written) {
   std::lock_guard lock(mutex_);
   uint64_t written = 0;
-  const X_STATUS status = Change(writer, [&] {
+  const X_STATUS status = ChangeLocked(writer, [&] {
     // The host would make a hole up to any offset.
     std::error_code error;
     const bool is_far = offset >> 32;
     if (is_far && offset > fs::space(root(), error).capacity) return X_STATUS_INVALID_PARAMETER;
-    const X_STATUS own = MakeOwn(file, true);
-    if (XFailed(own)) return own;
+    const X_STATUS copied = CopyOnWriteLocked(file, true);
+    if (XFailed(copied)) return copied;
     return file.handle->Write(offset, buffer, length, &written) ? X_STATUS_SUCCESS
                                                                 : StatusFromLastError();
   });
-  NoteChange(file.path, {offset, offset + length, changes_, Cause::kWrite}, status);
+  NoteChangeLocked(file.path, {offset, offset + length, changes_, Cause::kWrite}, status);
   *out_bytes_written = static_cast<uint32_t>(written);
   return status;
 }
 
 X_STATUS SavedFolder::SetLength(Writer& writer, OpenFile& file, uint64_t length) {
   std::lock_guard lock(mutex_);
-  const X_STATUS status = Change(writer, [&] {
-    const X_STATUS own = MakeOwn(file, length != 0);
-    if (XFailed(own)) return own;
+  const X_STATUS status = ChangeLocked(writer, [&] {
+    const X_STATUS copied = CopyOnWriteLocked(file, length != 0);
+    if (XFailed(copied)) return copied;
     // The host would make any length of holes, which the next copy of the file has to fill.
     std::error_code error;
     const uint64_t size = fs::file_size(file.path, error);
@@ -616,7 +617,7 @@ X_STATUS SavedFolder::SetLength(Writer& writer, OpenFile& file, uint64_t length)
     if (!error && length > size && length - size > available) return X_STATUS_DISK_FULL;
     return file.handle->SetLength(length) ? X_STATUS_SUCCESS : StatusFromLastError();
   });
-  NoteChange(file.path, {length, ~uint64_t{0}, changes_, Cause::kLength}, status);
+  NoteChangeLocked(file.path, {length, ~uint64_t{0}, changes_, Cause::kLength}, status);
   return status;
 }
 
@@ -639,7 +640,7 @@ X_STATUS SavedFolder::Flush(const OpenFile& file) {
 
 // Nothing writes into a file that has another name. It gets a copy in its place, which all who have
 // it open go on with. Theirs has no name if they have a deleted file open.
-X_STATUS SavedFolder::MakeOwn(OpenFile& file, bool keep_contents) const {
+X_STATUS SavedFolder::CopyOnWriteLocked(OpenFile& file, bool keep_contents) const {
   const bool is_deleted = file.path.empty();
   const bool is_shared = !is_deleted && IsShared(file.path);
   file.is_writable &= !is_shared;

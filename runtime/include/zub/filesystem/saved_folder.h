@@ -113,24 +113,23 @@ class SavedFolder {
   };
   using MissingParts = std::vector<MissingPart>;
 
-  bool IsDue(When when, uint64_t now) const;
+  bool IsDueLocked(When when, uint64_t now) const;
   bool Sync(std::vector<Path>* out_lost) const;
   bool TakeLocked(uint64_t patience_millis);
-  bool MakeBackup();
-  bool DropBackup();
-  bool PutBack();
+  bool MakeBackupLocked();
+  bool DropBackupLocked();
+  bool PutBackLocked();
 
-  // The caller holds the lock.
-  X_STATUS Change(Writer& writer, auto change, bool needs_backup = true);
-  void NoteChange(const Path& path, const MissingPart& part, X_STATUS status);
-  void NoteCreation(const Path& path, X_STATUS status);
-  void ForgetMissing(MissingParts& parts, uint64_t start, uint64_t end) const;
+  X_STATUS ChangeLocked(Writer& writer, auto change, bool needs_backup = true);
+  void NoteChangeLocked(const Path& path, const MissingPart& part, X_STATUS status);
+  void NoteCreationLocked(const Path& path, X_STATUS status);
+  void ForgetMissingLocked(MissingParts& parts, uint64_t start, uint64_t end) const;
   bool GiveUpMissingLocked(When when);
   bool PutBackFileLocked(const Path& path);
   Path InBackup(const Path& path) const;
   bool WriteHeader(std::string_view header) const;
-  X_STATUS MakeOwn(OpenFile& file, bool keep_contents) const;
-  std::shared_ptr<OpenFile> FindOpenFile(const Path& path);
+  X_STATUS CopyOnWriteLocked(OpenFile& file, bool keep_contents) const;
+  std::shared_ptr<OpenFile> FindOpenFileLocked(const Path& path);
 
   const Places places_;
   const Path copy_;  // of a file, before it takes its place
