@@ -33,7 +33,7 @@ class InterpreterTest : public GpuStateTest, protected ShaderInterpreter::Export
     exports.emplace_back(export_register, value, mask);
   }
 
-  ShaderInterpreter interpreter{regs, memory, nullptr};
+  ShaderInterpreter interpreter{regs, GuestMemoryReader(memory)};
   std::vector<std::tuple<uint32_t, Vector, uint32_t>> exports;
   bool ended = false;
 };
@@ -153,7 +153,7 @@ class EstimatorTest : public GpuStateTest {
     return estimator.EstimateDrawHeight(true, *shader);
   }
 
-  DrawExtentEstimator estimator{regs, memory, nullptr};
+  DrawExtentEstimator estimator{regs, GuestMemoryReader(memory)};
 };
 
 TEST_F(EstimatorTest, TrustsTheViewportAndTheScissorWhereTheyBound) {

@@ -65,6 +65,22 @@ INSTANTIATE_TEST_SUITE_P(, Play,
                                          Renderer{"Native", {kNativeRenderer}, 10}),
                          testing::PrintToStringParamName());
 
+// Nothing has been stored, and most of the first frames' pipelines have still to be made.
+TEST(FirstStart, IsBlackUntilTheMenuIsWhole) {
+  Computer computer("Ada");
+  computer.Start("+tour +set com_stopFrame 22", kOfReferences);
+  const Thumbnail black(kThumbnailSize), menu = ReadReference("menu");
+  std::optional<Thumbnail> view;
+  EXPECT_TRUE(Eventually(
+      [&] {
+        view = computer.Look();
+        return view && !IsNear(*view, black, 5);
+      },
+      kPatience));
+  EXPECT_TRUE(view && IsNear(*view, menu, 40));
+  EXPECT_EQ(computer.Close(), 0);
+}
+
 using PlayTogether = OwnNetworkTest;
 
 TEST_F(PlayTogether, EachWithARendererOfItsOwn) {

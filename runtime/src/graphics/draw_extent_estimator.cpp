@@ -12,8 +12,6 @@
 #include "zub/core/flags.h"
 #include "zub/graphics/draw_util.h"
 #include "zub/graphics/pipeline/shader/shader.h"
-#include "zub/graphics/trace_writer.h"
-#include "zub/memory/memory.h"
 
 ZUB_FLAG_BOOL(execute_unclipped_draw_vs_on_cpu, false, "GPU",
               "Execute unclipped draw vertex shader on CPU");
@@ -69,26 +67,16 @@ class PositionExportSink final : public ShaderInterpreter::ExportSink {
   std::optional<float> kill_;
 };
 
-// The vertices of the draw in the registers.
+// The vertices of the draw in the registers, by way of its indices when it has any.
 class VertexIndices {
  public:
-  VertexIndices(const RegisterFile& regs, const memory::Memory& memory)
-      : regs_(regs),
-        draw_(regs.Get<reg::DrawInitiator>()),
-        dma_(regs.Get<reg::DmaSize>()),
-        index_size_(xenos::IndexSize(draw_.index_format)),
-        address_(regs[reg::VGT_DMA_BASE] & xenos::kPhysicalAddressMask & ~(index_size_ - 1)),
-        buffer_(memory.HostAddressOfPhysical(address_)) {}
-
-  uint32_t address() const { return address_; }
-  uint32_t buffer_size() const {
-    return has_buffer() ? std::min<uint32_t>(dma_.index_count, draw_.index_count) * index_size_ : 0;
-  }
+  VertexIndices(const RegisterFile& regs, const uint8_t* indices)
+      : regs_(regs), buffer_(regs.GetIndexBuffer()), indices_(indices) {}
 
   // Nothing for a reset.
   std::optional<uint32_t> operator[](uint32_t position) const {
-    const uint32_t index = has_buffer() ? Read(position) : position;
-    if (has_buffer() && regs_.Get<reg::SetupModeControl>().primitive_reset_enable &&
+    const uint32_t index = indices_ ? Read(position) : position;
+    if (indices_ && regs_.Get<reg::SetupModeControl>().primitive_reset_enable &&
         index == Limit(reg::VGT_MULTI_PRIM_IB_RESET_INDX)) {
       return std::nullopt;
     }
@@ -97,25 +85,19 @@ class VertexIndices {
   }
 
  private:
-  bool has_buffer() const { return draw_.source_select == xenos::SourceSelect::kDMA; }
   uint32_t Limit(reg::Index index) const { return regs_.Get<reg::VertexIndex>(index).index; }
 
   uint32_t Read(uint32_t position) const {
-    if (position >= dma_.index_count) return 0;
+    const uint32_t size = xenos::IndexSize(buffer_.format);
+    if (uint64_t{position} * size >= buffer_.length) return 0;
     uint32_t index = 0;
-    std::memcpy(&index, buffer_ + position * index_size_, index_size_);
-    const xenos::Endian endian = draw_.index_format == xenos::IndexFormat::kInt16
-                                     ? xenos::EndianOf16BitIndices(dma_.endian)
-                                     : dma_.endian;
-    return xenos::SwapWord(index, endian) & xenos::kVertexIndexMask;
+    std::memcpy(&index, indices_ + position * size, size);
+    return xenos::SwapWord(index, buffer_.index_endian()) & xenos::kVertexIndexMask;
   }
 
   const RegisterFile& regs_;
-  const reg::DrawInitiator draw_;
-  const reg::DmaSize dma_;
-  const uint32_t index_size_;
-  const uint32_t address_;
-  const uint8_t* const buffer_;
+  const IndexBufferInfo buffer_;
+  const uint8_t* const indices_;  // null: none
 };
 
 // Of which no face is left out, or drawn as lines.
@@ -255,16 +237,20 @@ PixelRect DrawExtentEstimator::FindCoveredRect(const Shader& vertex_shader) {
 bool DrawExtentEstimator::ForEachVertex(const Shader& vertex_shader, auto visit) {
   const RegisterFile& regs = register_file_;
   const auto draw = regs.Get<reg::DrawInitiator>();
-  const VertexIndices vertices(regs, memory_);
   if ((draw.source_select != xenos::SourceSelect::kDMA &&
        draw.source_select != xenos::SourceSelect::kAutoIndex) ||
-      vertex_shader.uses_texture_fetch_results() || draw_util::IsTessellated(regs) ||
-      !xenos::IsInPhysicalMemory(vertices.address(), vertices.buffer_size())) {
+      vertex_shader.uses_texture_fetch_results() || draw_util::IsTessellated(regs)) {
     return false;
   }
-  if (trace_writer_ && vertices.buffer_size()) {
-    trace_writer_->WriteMemoryRead(vertices.address(), vertices.buffer_size());
+  const uint8_t* indices = nullptr;
+  if (draw.source_select == xenos::SourceSelect::kDMA) {
+    const IndexBufferInfo buffer = regs.GetIndexBuffer();
+    const auto size = static_cast<uint32_t>(
+        std::min<uint64_t>(buffer.length, buffer.count * xenos::IndexSize(buffer.format)));
+    if (!xenos::IsInPhysicalMemory(buffer.guest_base, size)) return false;
+    indices = memory_reader_.Read(buffer.guest_base, size);
   }
+  const VertexIndices vertices(regs, indices);
 
   interpreter_.SetShader(vertex_shader.type(), vertex_shader.ucode_data());
   bool is_whole = true;

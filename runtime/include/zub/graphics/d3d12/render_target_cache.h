@@ -22,10 +22,11 @@ class D3D12CommandProcessor;
 class D3D12SharedMemory;
 class D3D12TextureCache;
 struct TargetRows;
+struct TransferPipelineKey;
 
 class D3D12RenderTargetCache final : public RenderTargetCache {
  public:
-  D3D12RenderTargetCache(const RegisterFile& register_file, const memory::Memory& memory,
+  D3D12RenderTargetCache(const RegisterFile& register_file, const GuestMemoryReader& memory_reader,
                          TraceWriter& trace_writer, ResolutionScale scale,
                          D3D12CommandProcessor& command_processor, bool bindless);
   ~D3D12RenderTargetCache() override;
@@ -54,9 +55,12 @@ class D3D12RenderTargetCache final : public RenderTargetCache {
               uint32_t normalized_color_mask, const Shader& vertex_shader,
               const Shader* pixel_shader) override;
 
+  // Any thread: so that they are there when a draw needs them.
+  void MakeTransferPipelines(TransferPipelineKey key);
+
   // Copies and clears as the registers say. The range is what was written in guest memory; it may
   // be told even when the clear has failed.
-  bool Resolve(const memory::Memory& memory, D3D12SharedMemory& shared_memory,
+  bool Resolve(const GuestMemoryReader& memory_reader, D3D12SharedMemory& shared_memory,
                D3D12TextureCache& texture_cache, uint32_t& written_address,
                uint32_t& written_length);
 

@@ -5,7 +5,8 @@
 
 namespace zub::graphics::d3d12 {
 
-bool D3D12RenderTargetCache::Resolve(const memory::Memory& memory, D3D12SharedMemory& shared_memory,
+bool D3D12RenderTargetCache::Resolve(const GuestMemoryReader& memory_reader,
+                                     D3D12SharedMemory& shared_memory,
                                      D3D12TextureCache& texture_cache, uint32_t& written_address,
                                      uint32_t& written_length) {
   written_address = written_length = 0;
@@ -13,7 +14,7 @@ bool D3D12RenderTargetCache::Resolve(const memory::Memory& memory, D3D12SharedMe
   const bool is_host_path = path_ == RenderTargetPath::kRtvDsv;
   const bool is_range_reduced = is_host_path && !FLAGS(snorm16_render_target_full_range);
   const std::optional<draw_util::ResolveInfo> info = draw_util::GetResolveInfo(
-      register_file(), memory, &trace_writer_, {scale, is_range_reduced, is_range_reduced});
+      register_file(), memory_reader, {scale, is_range_reduced, is_range_reduced});
   if (!info) return false;
   if (!info->coordinates.width_div_8 || !info->height_div_8) return true;
   ResolveProbe& probe = parts_->resolve_probe;

@@ -16,8 +16,6 @@
 namespace zub::graphics {
 namespace {
 
-using enum xenos::CompareFunction;
-
 bool AllSamplesPass(const RegisterFile& regs, reg::DepthControl depth_control,
                     const Shader* pixel_shader) {
   // Which face is seen is not known.
@@ -26,9 +24,7 @@ bool AllSamplesPass(const RegisterFile& regs, reg::DepthControl depth_control,
     return false;
   }
   return !(pixel_shader && pixel_shader->kills_pixels()) &&
-         !regs.Get<reg::ColorControl>().AlphaAffectsCoverage() &&
-         (!depth_control.depth_test_enable || depth_control.depth_function == kAlways) &&
-         (!depth_control.stencil_enable || depth_control.stencil_function == kAlways);
+         !regs.Get<reg::ColorControl>().AlphaAffectsCoverage() && !depth_control.tests();
 }
 
 // For draws whose samples all pass.
@@ -40,12 +36,7 @@ bool ReplacesDepthAndStencil(const RegisterFile& regs, reg::DepthControl control
 }
 
 bool ReplacesColor(const RegisterFile& regs, uint32_t index, uint32_t color_mask) {
-  using enum xenos::BlendFactor;
-  const reg::BlendControl blend = regs.GetBlendControl(index);
-  return (color_mask >> 4 * index & 0xF) == 0xF && blend.color_source == kOne &&
-         blend.color_dest == kZero && blend.color_op == xenos::BlendOp::kAdd &&
-         blend.alpha_source == kOne && blend.alpha_dest == kZero &&
-         blend.alpha_op == xenos::BlendOp::kAdd;
+  return (color_mask >> 4 * index & 0xF) == 0xF && !regs.GetBlendControl(index).blends();
 }
 
 }  // namespace
