@@ -94,7 +94,7 @@ void AudioSystem::UnregisterClient(uint32_t index) {
 
 void AudioSystem::StopClient(uint32_t index) {
   clients_[index] = {};
-  // The slot's next client begins with a count of its own.
+  // Empties the semaphore: the slot's next client begins with frames of its own.
   while (thread::Wait(client_semaphores_[index].get(), false, 0) ==
          thread::WaitOutcome::kSignaled) {
   }
@@ -172,7 +172,7 @@ bool AudioSystem::Save(stream::ByteStream* stream) {
   return stream->ok();
 }
 
-// The arguments come back with the guest's memory, where they were.
+// The clients' wrapped arguments are restored with guest memory, at the same addresses.
 bool AudioSystem::Restore(stream::ByteStream* stream) {
   if (stream->Read<uint32_t>() != kSaveMagic) {
     ZUB_ERROR(Apu, "AudioSystem::Restore - Invalid magic value!");

@@ -45,7 +45,7 @@ std::optional<std::filesystem::path> LogFilePath();
 
 // Ends the process at once and keeps its log. Nothing is destroyed, since other threads still run.
 [[noreturn]] void LeaveProcess(int exit_code);
-// The same as a crash, which a debugger stops at.
+// Keeps the log, and ends the process with a crash, which a debugger stops at.
 [[noreturn]] void FlushLogAndAbort();
 
 void AddLogSink(const LogSink& sink);
