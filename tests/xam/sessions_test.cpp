@@ -136,6 +136,7 @@ XAM_TEST_ON(Online, Sessions, AreHostedFromCreationToDeletion) {
       Send(kDetails, DetailsMessage{session, sizeof(XSessionDetails) - 1, xuids.guest_address()}),
       X_E_FAIL);
   EXPECT_EQ(Send(kDelete, StateMessage{NewWords({NewRequest()->event})}), X_E_FAIL);
+  SetFlag("xlive_web_delete_session_on_end", "false");  // which is about the end of a match
   EXPECT_EQ(Send(kDelete, StateMessage{session}), 0);
   AwaitBackground();
   EXPECT_THAT(service.SessionIds(), IsEmpty());
