@@ -1,4 +1,6 @@
 // Logging set-up: levels, the numbered log file, extra sinks.
+//
+// What has no caller here is there for other titles and tools: docs/rooms.md lists it.
 #pragma once
 
 #include <spdlog/sinks/sink.h>

@@ -3,6 +3,8 @@
 // Each runs recompiled code on a host thread of its own. The object owns that host thread, the
 // thread's records in guest memory (KTHREAD, which is its guest object, KPCR, TLS block, stack) and
 // its GuestThreadState. A wait on the object ends when the host thread has ended.
+//
+// What has no caller here is there for other titles and tools: docs/rooms.md lists it.
 #pragma once
 
 #include <atomic>
