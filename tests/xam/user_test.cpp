@@ -27,6 +27,7 @@ struct SigninInfo {
 
 XAM_TEST(User, IsSignedInAtIndexZeroAlone) {
   constexpr uint32_t kSignedInLocally = 1, kTier = 6;
+  constexpr X_HRESULT kNobody = X_E_NO_SUCH_USER, kInvalid = X_E_INVALID_ARGUMENT;
   const uint32_t out = NewWords(Words(10, 7));
   const struct {
     const char* name;
@@ -34,14 +35,11 @@ XAM_TEST(User, IsSignedInAtIndexZeroAlone) {
     Words results;  // for users 0, 2 and 4
   } kCases[] = {
       {"XamUserGetSigninState", 0, 0, {kSignedInLocally, 0, 0}},
-      {"XamUserGetXUID", 4, out, {X_E_NO_SUCH_USER, X_E_NO_SUCH_USER, X_E_INVALID_ARGUMENT}},
-      {"XamUserGetXUID", 1, out, {0, X_E_NO_SUCH_USER, X_E_INVALID_ARGUMENT}},
-      {"XamUserGetSigninInfo", 0, out, {0, X_E_NO_SUCH_USER, X_E_NO_SUCH_USER}},
-      {"XamUserGetName", out, 16, {0, X_E_NO_SUCH_USER, X_E_INVALID_ARGUMENT}},
-      {"XamUserGetGamerTag",
-       out,
-       15,
-       {X_E_INVALID_ARGUMENT, X_E_NO_SUCH_USER, X_E_INVALID_ARGUMENT}},
+      {"XamUserGetXUID", 4, out, {kNobody, kNobody, kInvalid}},
+      {"XamUserGetXUID", 1, out, {0, kNobody, kInvalid}},
+      {"XamUserGetSigninInfo", 0, out, {0, kNobody, kNobody}},
+      {"XamUserGetName", out, 16, {0, kNobody, kInvalid}},
+      {"XamUserGetGamerTag", out, 15, {kInvalid, kNobody, kInvalid}},
       {"XamUserGetMembershipTier", 0, 0, {kTier, X_ERROR_NO_SUCH_USER, X_ERROR_INVALID_PARAMETER}},
   };
   for (const auto& [name, second, third, results] : kCases) {
@@ -55,17 +53,18 @@ XAM_TEST(User, IsSignedInAtIndexZeroAlone) {
   EXPECT_EQ(info->xuid, kXuid);
   EXPECT_EQ(info->state, kSignedInLocally);
   EXPECT_STREQ(info->name, "User");
-  const auto name = New<char>(3);
+  const uint32_t name = NewText("before");
   Call("XamUserGetName", 0, name, 3);
-  EXPECT_STREQ(name.get(), "Us");
+  EXPECT_EQ(std::string_view(At<char>(name).get(), 6), std::string_view("Us\0ore", 6));
 
   const auto request = NewRequest();
   EXPECT_EQ(Call("XamUserAreUsersFriends", 2, 0, 0, kNull, request), X_ERROR_IO_PENDING);
   EXPECT_THAT(Outcome(request), ElementsAre(X_ERROR_FUNCTION_FAILED, X_E_NO_SUCH_USER, 0));
   EXPECT_EQ(Call("XamReadTileToTexture", 0, 0, 1, 0, out, 0x10000, 0x10000, kNull),
             X_ERROR_INVALID_PARAMETER);
-  EXPECT_EQ(Call("XamReadTileToTexture", 0, 0, 1, 0, out, 2, 3, kNull), 0);
-  EXPECT_THAT(WordsAt(out, 2), ElementsAre(0xFFFFFFFF, 0xFFFF4455));
+  const uint32_t picture = NewWords({7, 7});
+  EXPECT_EQ(Call("XamReadTileToTexture", 0, 0, 1, 0, picture, 2, 3, kNull), 0);
+  EXPECT_THAT(WordsAt(picture, 2), ElementsAre(0xFFFFFFFF, 0xFFFF0007));
 }
 
 struct SettingRecord {
@@ -251,7 +250,7 @@ struct Achievement {
   be_u32 label, description, description_before;  // addresses of texts
   be_u32 image_id;
   be_u32 gamerscore;
-  be_u64 unlock_time;
+  be_u32 unlock_time[2];
   be_u32 flags;
 };
 
