@@ -48,8 +48,10 @@ class SharedMemory {
   // After it has written.
   void RangeWrittenByGpu(uint32_t start, uint32_t length);
   // Brings what the GPU has written to guest memory too. The buffer's copy stays the one that
-  // counts. What would lie behind physical memory is left out.
-  void DeliverToGuest(uint32_t address, const uint8_t* data, uint32_t length);
+  // counts, unless the guest has written to the page since: then what is still as `before`, if that
+  // is given, is the guest's. What would lie behind physical memory is left out.
+  void DeliverToGuest(uint32_t address, const uint8_t* data, uint32_t length,
+                      const uint8_t* before = nullptr);
   // After a packet has written guest memory. What the GPU has written beside it stays.
   void RangeWrittenByPacket(uint32_t start, uint32_t length);
   // Whether a page of the range is newer in the buffer than in guest memory.
@@ -61,7 +63,7 @@ class SharedMemory {
 
   // Fires no watch.
   void InvalidateAllPages();
-  // At the end of a frame: where anything has changed, only the GPU's pages stay valid.
+  // At the end of a frame: beside what has changed, only the GPU's pages stay valid.
   void PublishGpuWrittenPages();
   // Fires all range watches.
   virtual void ResetCache();
@@ -111,7 +113,7 @@ class SharedMemory {
   PageRange WidenInvalidation(PageRange pages) const;
   void CollectUploadRanges();
   bool EnsureHostGpuMemoryAllocated(PageRange pages);
-  void MarkGroupsDirty(PageRange pages);
+  void MarkChanged(PageRange pages);
   void FireWatches(GlobalLock& lock, PageRange pages, bool invalidated_by_gpu);
 
   memory::Memory& memory_;
@@ -121,7 +123,9 @@ class SharedMemory {
   PageBitmap valid_pages_;
   PageBitmap gpu_written_pages_;
   PageBitmap used_pages_;
-  uint32_t dirty_groups_ = 0;  // a bit for each 16 MiB with a change since the last publication
+  // Words of these bitmaps with a change since the last publication. Guests rewrite words in the
+  // midst of meshes that never change, so the less goes with one, the less is uploaded again.
+  PageBitmap changed_words_;
   MemoryWatches watches_;
 
   std::optional<uint32_t> sparse_granularity_shift_;

@@ -47,6 +47,7 @@ class TitleWorkarounds;
 class ViewportCache;
 struct Draw;
 struct Swap;
+struct TransferPipelineKey;
 
 class D3D12CommandProcessor final : public CommandProcessor {
  public:
@@ -117,6 +118,9 @@ class D3D12CommandProcessor final : public CommandProcessor {
   // One buffer for everyone's temporary data. Null while somebody else has it.
   ID3D12Resource* RequestScratchGPUBuffer(uint32_t size, D3D12_RESOURCE_STATES state);
   void ReturnScratchGPUBuffer(ID3D12Resource* buffer, D3D12_RESOURCE_STATES state);
+
+  // They are made at the title's next start.
+  void StoreTransferPipelines(TransferPipelineKey key);
 
   // Descriptors
 
@@ -192,6 +196,7 @@ class D3D12CommandProcessor final : public CommandProcessor {
   bool DropDraw(const Draw& draw, const char* reason);
   bool SkipDraw(const Draw& draw, const char* reason);
   void ChooseShaders(Draw& draw);
+  void MakeRoomForExports(const Draw& draw);
   bool RecordDraw(Draw& draw);
   bool UpdateRenderTargets(Draw& draw);
   void MarkNativeDraw(const Draw& draw);
@@ -212,6 +217,8 @@ class D3D12CommandProcessor final : public CommandProcessor {
   bool device_removed_ = false;
   bool submission_open_ = false;
   bool frame_open_ = false;
+  bool frame_lacks_draws_ = false;  // whose pipelines are being made
+  bool has_shown_picture_ = false;
   uint32_t primary_buffers_in_submission_ = 0;
   bool cache_clear_requested_ = false;
   std::atomic<bool> capture_requested_ = false;

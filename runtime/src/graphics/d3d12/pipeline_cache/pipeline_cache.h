@@ -8,6 +8,7 @@
 #include <cstdint>
 #include <filesystem>
 #include <memory>
+#include <mutex>
 #include <span>
 #include <unordered_map>
 #include <vector>
@@ -40,6 +41,7 @@ class PipelineCache {
     Translations shaders{};
     std::span<const uint32_t> geometry_shader;
 
+    std::once_flag creation;
     // Null until the shaders have been translated. It is set before the state.
     std::atomic<ID3D12RootSignature*> root_signature = nullptr;
     // Null until it has been created, and for good when that has failed.
@@ -59,8 +61,14 @@ class PipelineCache {
   // Null when the draw cannot be drawn. Another thread may still be working on it.
   const Pipeline* ConfigurePipeline(const Draw& draw, Translations translations);
 
+  bool HasPendingPipelineCreations() { return creation_queue_.HasJobs(); }
+
   // Before the draws of a submission are given to the GPU.
   void EndSubmission();
+
+  void StoreTransferPipelines(TransferPipelineKey key) {
+    if (storage_) storage_->Add(key);
+  }
 
   // Loads what the title has used before, and stores what is new from then on.
   void InitializeShaderStorage(const std::filesystem::path& root, uint32_t title_id, bool blocking);
@@ -83,13 +91,14 @@ class PipelineCache {
   ID3D12RootSignature* FindRootSignature(const PipelineDescription& description,
                                          Translations translations);
   void QueueCreation(Pipeline& pipeline, uint32_t written_targets);
+  void Create(Pipeline& pipeline, TranslationTools& tools, bool is_queued);
   // Afterwards every pipeline has been created, or has failed.
   void AwaitCreations();
   void CreateStateObject(Pipeline& pipeline);
 
   void LoadShaders(std::span<const StoredShader> stored,
                    std::span<const PipelineDescription> pipelines);
-  void LoadPipelines(std::span<const PipelineDescription> stored, bool blocking);
+  void LoadPipelines(const ShaderStorage::Contents& stored, bool blocking);
   Translation* FindValidTranslation(xenos::ShaderType type, uint64_t hash, uint64_t modification);
 
   D3D12CommandProcessor& processor_;
