@@ -22,6 +22,14 @@ constexpr uint32_t kCreated = 1, kOpened = 2;  // what became of the package
 const fs::path kSaves = "user/B100001122334455/5A550002/00000001";
 const fs::path kHeaders = "user/B100001122334455/5A550002/Headers/00000001";
 
+std::vector<fs::path> Backups() {
+  std::vector<fs::path> backups;
+  for (const fs::path& path : fs::directory_iterator("user/Unfinished")) {
+    if (path.filename() != "locks") backups.push_back(path);
+  }
+  return backups;
+}
+
 struct Saver : ConsoleWithTitle {
   uint32_t Open(std::string_view name, uint32_t creation, const char* root = "save") {
     return CallHere("XamContentCreate", 0, NewText(root), NewContent(name), creation, disposition);
@@ -84,7 +92,7 @@ TEST(Content, IsCreatedOrOpenedAsTheFlagsSay) {
     EXPECT_EQ(saver.Delete("slot"), exists || !result ? X_ERROR_SUCCESS : X_ERROR_FILE_NOT_FOUND);
     EXPECT_THAT(saver.List(), IsEmpty());
   }
-  EXPECT_TRUE(fs::is_empty("user/Unfinished"));
+  EXPECT_THAT(Backups(), IsEmpty());
 }
 
 XAM_TEST_ON(Saver, Content, LiesWhereItsRecordSays) {
@@ -149,6 +157,12 @@ XAM_TEST_ON(Saver, Content, ThatIsOpenIsKeptAndClosesWithItsFiles) {
   EXPECT_EQ(Close(), 0);
   EXPECT_FALSE(kernel_state->object_table()->ObjectRefForHandle(WordAt(handles)));
   EXPECT_TRUE(kernel_state->object_table()->ObjectRefForHandle(WordAt(handles + 4)));
+  // Until the title closes it, the handle is nobody else's.
+  const uint32_t next = NewWords({0});
+  const auto create_event = [&] { return Call("NtCreateEvent", next, kNull, 0, 0), WordAt(next); };
+  EXPECT_NE(create_event(), WordAt(handles));
+  EXPECT_EQ(Call("NtClose", WordAt(handles)), 0);
+  EXPECT_EQ(create_event(), WordAt(handles));
   EXPECT_EQ(ReadFile("save:\\data"), "none");
   EXPECT_EQ(Load("slot"), "new");
 }
@@ -211,6 +225,11 @@ XAM_TEST_ON(Saver, Content, HasAThumbnailAndACreator) {
   EXPECT_EQ(Call("XamContentGetCreator", 0, content, out, out + 4, kNull), X_ERROR_PATH_NOT_FOUND);
   EXPECT_EQ(Call("XamContentGetThumbnail", 0, content, out, size, kNull), X_ERROR_FILE_NOT_FOUND);
   EXPECT_EQ(Call("XamContentSetThumbnail", 0, content, NewText("abcd"), 4, kNull), 0);
+  EXPECT_THAT(List(), IsEmpty());
+  EXPECT_EQ(Open("slot", kOpen), 3);
+  EXPECT_EQ(Open("slot", kCreateNew), 0);
+  EXPECT_EQ(Close(), 0);
+  EXPECT_THAT(List(), ElementsAre("slot"));
   EXPECT_EQ(Call("XamContentGetCreator", 0, content, out, out + 4, kNull), 0);
   EXPECT_EQ(WordAt(out), true);
   EXPECT_EQ(*At<be_u64>(out + 4), kXuid);
@@ -253,6 +272,21 @@ void BeginSaves(Saver& saver) {
   for (const std::string name : {"replaced", "changed", "flushed", "first"}) {
     saver.WriteFile(name + ":\\data", "new");
   }
+}
+
+TEST(Saves, AreNotCommittedByWhoeverReadsThemMeanwhile) {
+  const auto crash = [] {
+    Saver saver;
+    saver.Save("slot", "old");
+    saver.Open("slot", kOpen);
+    saver.Open("slot", kOpen, "reader");
+    saver.WriteFile("save:\\data", "half");
+    const std::string read = saver.ReadFile("reader:\\data");
+    const uint32_t result = saver.Close("reader");
+    raise(result || read != "half" ? SIGTERM : SIGKILL);
+  };
+  EXPECT_EXIT(crash(), testing::KilledBySignal(SIGKILL), "");
+  EXPECT_EQ(Saver().Load("slot"), "old");
 }
 
 void ExpectSavesTakenBack() {
@@ -298,10 +332,7 @@ TEST(Saves, ThatWereLeftAloneForAWhileSurviveACrash) {
     saver.Save("emptied", "old");
     saver.Open("emptied", kCreateAlways, "other");
     const auto file = SaveAndKeepOpen(saver);
-    const auto backups = [] {
-      return std::distance(fs::directory_iterator("user/Unfinished"), {});
-    };
-    Eventually([&] { return backups() == 1; });
+    Eventually([] { return Backups().size() == 1; });
     uint32_t written;
     file->Write("HA", 2, 0, &written);
     file->Flush();
@@ -396,7 +427,7 @@ TEST(Saves, LeaveTheBackupAloneWhenADeletedFileIsWritten) {
   EXPECT_EQ(entry->Delete(), 0);
   uint32_t written;
   EXPECT_EQ(file->Write("new", 3, 0, &written), 0);
-  EXPECT_EQ(ReadText(fs::directory_iterator("user/Unfinished")->path() / "files/data"), "old");
+  EXPECT_EQ(ReadText(Backups().at(0) / "files/data"), "old");
 }
 
 void LeaveRoom(rlim_t bytes) {
@@ -448,7 +479,7 @@ XAM_TEST_ON(Saver, Saves, KeepAFileThatCouldNotComeBack) {
     return result;
   };
   // There is no place for a backup.
-  fs::remove("user/Unfinished");
+  fs::remove_all("user/Unfinished");
   WriteText("user/Unfinished", "");
   EXPECT_EQ(delete_file(), X_STATUS_DISK_FULL);
   EXPECT_EQ(ReadFile("save:\\data"), "old");

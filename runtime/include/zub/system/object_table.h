@@ -43,6 +43,9 @@ class ObjectTable {
   void PublishHandle(XObject* object);
   X_STATUS CloneHandle(uint32_t handle, uint32_t* out_handle);
   X_STATUS RemoveHandle(uint32_t handle);  // whatever its count
+  // Takes the object away from its handles. They find nothing then, and are not given out again
+  // before the guest has closed them.
+  void DetachHandles(XObject* object);
 
   X_STATUS AddHandleReference(uint32_t handle);
   X_STATUS DropHandleReference(uint32_t handle);
@@ -97,6 +100,7 @@ class ObjectTable {
    public:
     uint32_t handle_references = 0;  // the guest's
     bool held = false;               // by the running thread that it names
+    bool detached = false;
 
     // Between the two calls nobody else reads or changes the object.
     XObject* Lock();

@@ -125,7 +125,7 @@ X_STATUS NtReadFile_entry(uint32_t file, uint32_t event, uint32_t routine, uint3
                           MappedPtr<be_u64> byte_offset) {
   const Transfer transfer{file, event, routine, context, status_block};
   return transfer.Perform([=](XFile& file, uint32_t* bytes) {
-    return file.Read(buffer, length, ByteOffset(byte_offset), bytes, context, true);
+    return file.Read(buffer, length, ByteOffset(byte_offset), bytes, context);
   });
 }
 ZUB_EXPORT(NtReadFile);
