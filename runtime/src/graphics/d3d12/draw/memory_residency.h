@@ -23,7 +23,7 @@ class MemoryResidency {
   void ForgetVertexBuffers(uint32_t first_constant, uint32_t last_constant);
 
   // Null, or why the draw has to be dropped.
-  const char* RequestVertexBuffers(const Shader& vertex_shader);
+  const char* RequestVertexBuffers(const Draw& draw);
   const char* RequestMemexportRanges(const Draw& draw);
 
   // Of the last request. None when they cannot be told: then all of memory counts as written.
