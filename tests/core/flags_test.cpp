@@ -223,10 +223,10 @@ TEST(ConfigFile, ReadsBackWhatItWrote) {
   FLAGS(t_text) = "quote \" slash \\ tab \t line \r\n escape \x1B \u20AC";
   FLAGS(t_large) = ~uint64_t(0);
   FLAGS(t_double) = 100.5;
-  SaveConfig("new/folder/config.toml");
+  EXPECT_TRUE(SaveConfig("new/folder/config.toml"));
   const std::string all = GenerateConfigText();
   ResetAllFlags();
-  EXPECT_TRUE(LoadConfig("new/folder/config.toml"));
+  EXPECT_FALSE(LoadConfig("new/folder/config.toml"));
   EXPECT_EQ(GenerateConfigText(), all);
 }
 
@@ -266,10 +266,11 @@ TEST(ConfigFile, SavingLosesNothingOfTheUsers) {
   const std::string broken = "t_int = 5\nt_text = \"no end\n";
   WriteText("config.toml", broken);
   CaptureStderr();
-  EXPECT_FALSE(LoadConfig("config.toml"));
-  const std::string output = GetCapturedStderr();
-  EXPECT_THAT(output, HasSubstr("[error] [core] Failed to parse config config.toml: "));
-  EXPECT_EQ(std::count(output.begin(), output.end(), '\n'), 1) << output;
+  const auto fault = LoadConfig("config.toml");
+  ASSERT_TRUE(fault);
+  EXPECT_THAT(*fault, testing::StartsWith("Failed to parse config config.toml: "));
+  EXPECT_THAT(*fault, HasSubstr("(line 2, column "));
+  EXPECT_EQ(GetCapturedStderr(), "[error] [core] " + *fault + "\n");
   EXPECT_TRUE(zub::ReadLogCategoryLevels("config.toml").empty());
   SaveConfig("config.toml");
   EXPECT_EQ(ReadText("config.toml.broken"), broken);
@@ -277,12 +278,12 @@ TEST(ConfigFile, SavingLosesNothingOfTheUsers) {
 
   std::filesystem::permissions("config.toml", std::filesystem::perms::owner_read);
   CaptureStderr();
-  SaveConfig("config.toml");
+  EXPECT_FALSE(SaveConfig("config.toml"));
   EXPECT_EQ(GetCapturedStderr(), "[error] [core] SaveConfig: failed to open config.toml\n");
 
   WriteText("file", "not a folder");
   CaptureStderr();
-  SaveConfig("file/config.toml");
+  EXPECT_FALSE(SaveConfig("file/config.toml"));
   EXPECT_THAT(GetCapturedStderr(), testing::StartsWith("[error] [core] SaveConfig: "));
 }
 

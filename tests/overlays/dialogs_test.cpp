@@ -192,6 +192,9 @@ TEST_F(Settings, EditsEveryTypeAndSaves) {
     PointAt("Settings", {"Save to config"});
     Click();
     EXPECT_THAT(test::ReadText("game.toml"), HasSubstr("trial_number = 64"));
+    std::filesystem::permissions("game.toml", std::filesystem::perms::owner_read);
+    Click();
+    EXPECT_THAT(Text(), HasSubstr("game.toml could not be written"));
   });
 }
 

@@ -5,6 +5,8 @@
 // it or even destroy it. So whoever goes on with the window after such a call asks a
 // WindowDestructionReceiver first. Everything belongs to the UI thread, except ApplyPaintRequest,
 // pointer_owner and the picture's place.
+//
+// What has no caller here is there for other titles and tools: docs/rooms.md lists it.
 #pragma once
 
 #include <atomic>

@@ -25,6 +25,7 @@ constexpr float kFooterHeight = 30;
 constexpr float kLeafIndent = 8;
 constexpr float kValueColumn = 240;
 constexpr float kEditorWidth = 160;
+constexpr ImVec4 kErrorColor = {1, 0.4f, 0.4f, 1};
 
 constexpr char kKeyBindingCategory[] = "Input/Keybinds";
 // Keys that play the controller, which count only in the mode for mouse and keyboard.
@@ -110,9 +111,14 @@ void SettingsDialog::OnDraw(ImGuiIO& io) {
     ImGui::SameLine();
     DrawFlags();
     ImGui::Separator();
-    if (ImGui::Button("Save to config")) cvar::SaveConfig(config_path_);
+    if (ImGui::Button("Save to config")) is_save_refused_ = !cvar::SaveConfig(config_path_);
     ImGui::SameLine();
-    ImGui::TextDisabled("(%s)", filesystem::PathToUtf8(config_path_.filename()).c_str());
+    const std::string file = filesystem::PathToUtf8(config_path_.filename());
+    if (is_save_refused_) {
+      ImGui::TextColored(kErrorColor, "%s could not be written", file.c_str());
+    } else {
+      ImGui::TextDisabled("(%s)", file.c_str());
+    }
   }
   ImGui::End();
 }
