@@ -48,8 +48,8 @@ class SwapChain final : public ComObject<IDXGISwapChain3, IDXGISwapChain1> {
   DXGI_SWAP_CHAIN_DESC1 desc_{};
   std::vector<ComPtr<Resource>> buffers_;
   UINT current_ = 0;
-  RankedMutex<std::mutex> present_mutex_{
-      72, "a swap chain's"};  // the window's thread repeats frames while another presents
+  // The window's thread repeats frames while another presents.
+  RankedMutex<std::mutex> present_mutex_{72, "a swap chain's"};
   std::optional<Frame> last_frame_;
   std::unique_ptr<WindowImages> window_;
 };

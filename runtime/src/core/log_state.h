@@ -26,8 +26,8 @@ class CategoryLogger final : public spdlog::logger {
  private:
   void flush_() override;
 
-  platform::RankedMutex<std::recursive_mutex> mutex_{
-      90, "a logger's"};  // recursive, because a message may flush
+  // Recursive, because a message may flush.
+  platform::RankedMutex<std::recursive_mutex> mutex_{90, "a logger's"};
 };
 
 using EarlyMessages = spdlog::sinks::ringbuffer_sink_mt;
@@ -56,7 +56,7 @@ struct LogState {
 
 LogState& GetLogState();
 
-// These run under the lock.
+// Both are called under the state's lock.
 void ApplyLevels(LogState& state, LogCategory& category);
 void StartLogger(LogState& state, LogCategoryId id);
 

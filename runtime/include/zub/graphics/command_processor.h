@@ -5,6 +5,8 @@
 // short, unknown or reaches outside of memory fails, and takes the rest of its buffer with it.
 //
 // Everything runs on that thread, unless it says otherwise.
+//
+// What has no caller here is there for other titles and tools: docs/rooms.md lists it.
 #pragma once
 
 #include <array>
@@ -314,8 +316,8 @@ class CommandProcessor {
   cvar::FlagMemo<bool> legacy_memexport_flag_is_set_;
   cvar::FlagMemo<std::string> shader_dump_folder_;
 
-  platform::RankedMutex<std::mutex> trace_mutex_{
-      87, "the trace request's"};  // held to change the request, and to open or close the file
+  // Held to change the request, and to open or close the file.
+  platform::RankedMutex<std::mutex> trace_mutex_{87, "the trace request's"};
   std::atomic<TraceState> trace_state_{TraceState::kTraceNone};
   std::filesystem::path trace_folder_;
 };

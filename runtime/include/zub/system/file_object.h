@@ -3,6 +3,8 @@
 // It adds to the file system's file a position, reads and writes of guest memory, the running
 // directory listing and the completion ports. Its wait object is an event that every finished
 // operation sets.
+//
+// What has no caller here is there for other titles and tools: docs/rooms.md lists it.
 #pragma once
 
 #include <cstdint>
@@ -46,7 +48,7 @@ class XFile : public XObject {
 
   // Buffers are guest addresses. The APC context goes into the completion record.
   X_STATUS Read(uint32_t buffer, uint32_t length, uint64_t byte_offset, uint32_t* out_bytes_read,
-                uint32_t apc_context, bool notify_completion);
+                uint32_t apc_context);
   // `segments` is an array of big-endian addresses, one for each 4,096 bytes.
   X_STATUS ReadScatter(uint32_t segments, uint32_t length, uint64_t byte_offset,
                        uint32_t* out_bytes_read, uint32_t apc_context);
@@ -87,10 +89,9 @@ class XFile : public XObject {
 
   std::unique_ptr<filesystem::File> file_;
   std::unique_ptr<thread::Event> completion_event_;
-  platform::RankedMutex<std::mutex> file_mutex_{
-      51, "a file object's"};  // position, operations and listing
-  platform::RankedMutex<std::mutex> completion_port_mutex_{
-      52, "its completion ports'"};  // taken inside file_mutex_
+  // Position, operations and listing.
+  platform::RankedMutex<std::mutex> file_mutex_{51, "a file object's"};
+  platform::RankedMutex<std::mutex> completion_port_mutex_{52, "its completion ports'"};
   std::vector<CompletionPort> completion_ports_;
   uint64_t position_ = 0;
   std::unique_ptr<filesystem::WildcardPattern> pattern_;
