@@ -185,7 +185,7 @@ void SDLInputDriver::EnqueueEvent(const SDL_Event& event) {
 
 // The events are taken under the state lock: two threads that each took some could otherwise apply
 // a button's release before its press.
-std::unique_lock<std::mutex> SDLInputDriver::ProcessQueuedEvents() {
+auto SDLInputDriver::ProcessQueuedEvents() -> std::unique_lock<StateMutex> {
   std::unique_lock state_lock(state_mutex_);
   {
     const std::lock_guard queue_lock(queue_mutex_);

@@ -35,6 +35,8 @@ class SDLInputDriver final : public InputDriver, private ui::WindowListener {
   void OnWindowAvailable(ui::Window* window) override;
 
  private:
+  using StateMutex = platform::RankedMutex<std::mutex>;
+
   struct ControllerSlot {
     SDL_Gamepad* gamepad = nullptr;  // null while the slot is empty
     SDL_JoystickID id = 0;
@@ -53,7 +55,7 @@ class SDLInputDriver final : public InputDriver, private ui::WindowListener {
   void EnqueueEvent(const SDL_Event& event);
 
   // Takes the state lock for the rest of a question.
-  [[nodiscard]] std::unique_lock<std::mutex> ProcessQueuedEvents();
+  [[nodiscard]] std::unique_lock<StateMutex> ProcessQueuedEvents();
   void HandleControllerEventLocked(const SDL_Event& event);
   void OnControllerDeviceAddedLocked(SDL_JoystickID id);
   void OnControllerDeviceRemovedLocked(SDL_JoystickID id);
@@ -71,7 +73,7 @@ class SDLInputDriver final : public InputDriver, private ui::WindowListener {
   std::atomic<bool> update_queued_ = false;
   std::atomic<int32_t> watched_events_ = 0;
 
-  platform::RankedMutex<std::mutex> state_mutex_{12, "the pads' driver's"};
+  StateMutex state_mutex_{12, "the pads' driver's"};
   std::array<ControllerSlot, XUSER_MAX_COUNT> slots_;
   std::vector<SDL_Event> taken_events_;
 
