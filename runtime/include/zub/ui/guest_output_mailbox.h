@@ -32,7 +32,7 @@ class GuestOutputMailbox {
 
   // The newest slot, which stays the consumer's until this goes.
   struct Consumed {
-    std::unique_lock<std::mutex> lock;
+    std::unique_lock<platform::RankedMutex<std::mutex>> lock;
     uint32_t slot;
     GuestOutputInfo info;
   };
