@@ -23,7 +23,7 @@ class IndexBuffers {
 
  private:
   struct Entry : ArrayCopy<IDirect3DIndexBuffer9, 1024> {
-    uint64_t contents = 0;  // a number that only these have
+    uint64_t contents = 0;  // another number whenever the indices change
   };
 
   platform::ComPtr<IDirect3DIndexBuffer9> Create(uint32_t count, uint32_t index_size);
@@ -31,7 +31,7 @@ class IndexBuffers {
   IDirect3DDevice9Ex& device_;
   TrackerState& state_;
   SlotTable<Entry> entries_;
-  SlotTable<ItemRange> vertices_;  // by contents and the drawn range
+  SlotTable<ItemRange> vertices_;  // the vertices that are named, by contents and drawn range
   uint64_t last_contents_ = 0;
 };
 
