@@ -136,7 +136,7 @@ void CorrectHostAddress(std::span<uint8_t> payload, uint32_t sender) {
   const std::string_view text = TextOf(payload);
   if (!text.starts_with(lan::kAnswerHeader)) return;
   const std::string label = fmt::format("\\{}\\", lan::kHostAddress);
-  const std::string address = fmt::format("{0:08x}{0:08x}", sender);  // a session's record begins with two addresses
+  const std::string address = fmt::format("{0:08x}{0:08x}", sender);  // a record has two addresses
   const size_t key = text.find(label);
   if (key == text.npos || text.size() - key < label.size() + address.size()) return;
   std::ranges::copy(address, payload.begin() + key + label.size());
