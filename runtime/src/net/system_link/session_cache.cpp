@@ -70,8 +70,10 @@ std::shared_ptr<const SessionList> GetBroadcastBridgeSessions() {
     ZUB_PACKET_LOG("XLive web bridge using cached {} System Link session(s)", sessions->size());
     return sessions;
   }
-  if (cache.refreshing || (cache.sessions && client.IsInSession())) return cache.sessions;
-  if (is_from_before || age >= lifetime + kLongestPause) cache.sessions = nullptr;
+  if (cache.sessions && client.IsInSession()) return cache.sessions;
+  if (is_from_before) cache.sessions = nullptr;
+  if (cache.refreshing) return cache.sessions;
+  if (age >= lifetime + kLongestPause) cache.sessions = nullptr;
   cache.refreshing = client.RunInBackground(
       [is_first = !cache.sessions] { RefreshBroadcastBridgeSessions(is_first); });
   return cache.sessions;

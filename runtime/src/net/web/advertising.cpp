@@ -16,6 +16,7 @@ namespace web {
 namespace {
 
 constexpr auto kRetryWait = std::chrono::seconds(5);
+constexpr auto kRenewalPeriod = std::chrono::minutes(1);
 constexpr auto kLongestShutdown = std::chrono::seconds(2);
 constexpr int64_t kShutdownRetryMicros = 100'000;
 
@@ -263,14 +264,15 @@ void LookForSessions(const Line& line, const AdvertisedSessions& wanted) {
 }
 
 // Whether the service still knows a player who is in another machine's session: he has no session
-// of his own to look for. Of several players behind one public address, the service names one.
+// of his own to look for. Of several players behind one public address the service names one, and
+// may have forgotten the others.
 void LookForPlayer(const Line& line) {
   const Json address = {{"hostAddress", FormatIpv4(State().known_public_address)}};
   const HttpResponse response = line.Post("player find", "players/find", address);
   const std::optional<XLiveWebPlayer> found = ParsePlayerRecord(ParseJson(response.body));
-  const bool is_forgotten = response.status == kHttpNotFound;
-  if (is_forgotten || (found && found->xuid != line.player().xuid)) line.ForgetRegistration();
-  if (!is_forgotten) return;
+  if (found && found->xuid != line.player().xuid) line.ForgetRegistration(kRenewalPeriod);
+  if (response.status != kHttpNotFound) return;
+  line.ForgetRegistration();
   for (auto& [id, session] : State().standing) {
     if (!session.hosting) session = {};
   }
@@ -307,7 +309,10 @@ std::optional<Clock::duration> Advertise() {
   } else if (state.is_away) {
     return NextLook() - Clock::now();
   }
-  const bool is_told = !state.is_away && line.Connect() && TellEverything(line);
+  // Who switches the client off wants nothing listed.
+  const bool is_told =
+      !state.is_away && (FLAGS(xlive_web_enabled) ? line.Connect() && TellEverything(line)
+                                                  : TakeBackTheRest(line, {}));
   const bool is_over = is_told || (wanted.empty() && state.standing.empty());
   if (is_over && !is_playing) return std::nullopt;
   return NextLook() - Clock::now();

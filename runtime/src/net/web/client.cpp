@@ -142,14 +142,16 @@ bool Line::Probe() const {
   if (!FLAGS(xlive_web_enabled)) {
     state.registered.reset();
     state.last.Store(0, "disabled");
+    state.is_away = false;  // nobody knows
     return false;
   }
   return AskPublicAddress() && (state.registered == player_ || Register());
 }
 
-void Line::ForgetRegistration() const {
+void Line::ForgetRegistration(Clock::duration age) const {
+  XLiveWebClientState& state = State();
   const Turn turn;
-  if (turn) State().registered.reset();
+  if (turn && Clock::now() - state.registered_at >= age) state.registered.reset();
 }
 
 bool Line::AskPublicAddress() const {
@@ -183,7 +185,8 @@ bool Line::Register() const {
 
   state.last.Store(response.status, "");
   state.registered = player_;
-  state.looked_at = Clock::now();
+  state.registered_at = Clock::now();
+  state.looked_at = state.registered_at;
   state.is_away = false;
   state.is_outage_logged = false;
   ZUB_REQUEST_LOG(INFO, "XLive web /players registered {} ({:016X})", player_.gamertag,
