@@ -65,7 +65,7 @@ class MemoryMirror {
   // meanwhile. Returns how many writes have been noted before.
   uint64_t WatchResolve(GuestRange range);
 
-  // Called once a frame. The result is good until the next call.
+  // Once a frame. The result is good until the next call.
   const GuestWrites& DrainWrites();
   // Called once a frame, until it has gone through all of memory: watches the next part and copies
   // what is in use.
@@ -74,7 +74,7 @@ class MemoryMirror {
   void Forget(GuestRange range) { Forget(range.pages()); }
   void ClearPageBits() { Forget(GuestRange{0, kPhysicalMemorySize}); }
 
-  // Counts up to 255.
+  // Up to 255.
   uint32_t WritesToPage(uint32_t page) const { return page < kPageCount ? page_writes_[page] : 0; }
   size_t CountPendingWrites();
   uint32_t CountMirroredPages() const;

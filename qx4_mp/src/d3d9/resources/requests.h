@@ -43,7 +43,7 @@ struct IndexBufferDesc {
 
 struct IndexedVertices {
   IDirect3DIndexBuffer9* indices = nullptr;
-  ItemRange vertices;  // that the drawn indices name
+  ItemRange vertices;  // that the drawn ones name
 };
 
 // A copy of the guest's surface object, from when the guest named it.

@@ -21,8 +21,8 @@ class ArrayCopy {
   Buffer* buffer() const { return buffer_.Get(); }
   uint32_t capacity() const { return capacity_; }  // in items
 
-  // Makes room for the first `needed` items. `available` is how many the guest's array has.
-  // create(count) makes a dynamic buffer; when it makes none, the answer is false.
+  // For `needed` of the items that the guest's array has. create(count) makes a dynamic buffer, or
+  // none: then it is false.
   template <class Create>
   bool MakeRoom(uint32_t needed, uint32_t available, Create create) {
     if (needed <= capacity_) return true;
@@ -31,9 +31,8 @@ class ArrayCopy {
     return capacity_ != 0;
   }
 
-  // Brings the items into the buffer as far as it lacks them. hash(range) is the hash of the
-  // guest's items, and convert(range, destination) writes them to the buffer. False when the buffer
-  // cannot be written.
+  // Brings the items into the buffer as far as it lacks them. hash(range) is that of the guest's,
+  // and convert(range, destination) writes them. False when the buffer cannot be written.
   template <class Hash, class Convert>
   bool Update(ItemRange items, uint32_t item_size, uint64_t frame, Hash hash, Convert convert) {
     const auto [missing, replaces] = TakeMissing(items, frame, hash);
@@ -62,13 +61,13 @@ class ArrayCopy {
   static constexpr uint64_t kLongestPause = 600;
 
   struct Block {
-    uint64_t hash = 0;   // of the block's items up to `end`
-    uint64_t frame = 0;  // in which it was last checked
-    uint32_t end = 0;    // 0 when the buffer has none of the block
+    uint64_t hash = 0;   // of the items up to `end`
+    uint64_t frame = 0;  // that has checked it last
+    uint32_t end = 0;    // 0: the buffer has none of it
   };
   struct Missing {
     ItemRange items;
-    bool replaces = false;  // the buffer has old items there, which earlier draws may still read
+    bool replaces = false;  // others, which earlier draws may still read
   };
 
   template <class Hash>
@@ -81,7 +80,7 @@ class ArrayCopy {
       const uint32_t end = std::min(items.end, first + kItemsPerBlock);
       // A block between missing ones is written too, and so must not have changed.
       if (block.frame == frame && end <= block.end && missing.empty()) continue;
-      // New items are hashed before the old ones are checked, since the guest may write meanwhile.
+      // Before the old items are checked, since the guest may write meanwhile.
       const uint64_t grown_hash = end > block.end ? hash(ItemRange{first, end}) : 0;
       if (block.end && hash(ItemRange{first, block.end}) != block.hash) {
         std::ranges::fill(blocks_, Block{});
@@ -107,7 +106,7 @@ class ArrayCopy {
   uint32_t capacity_ = 0;
   std::vector<Block> blocks_;
   bool was_rewritten_ = false;
-  uint64_t frames_ = 0;  // frames with draws from the buffer
+  uint64_t frames_ = 0;  // in which it was drawn from
   uint64_t last_frame_ = 0;
 };
 

@@ -23,7 +23,7 @@ class IndexBuffers {
 
  private:
   struct Entry : ArrayCopy<IDirect3DIndexBuffer9, 1024> {
-    uint64_t contents = 0;  // another number whenever the indices change
+    uint64_t contents = 0;  // a number that only these have
   };
 
   platform::ComPtr<IDirect3DIndexBuffer9> Create(uint32_t count, uint32_t index_size);

@@ -32,11 +32,11 @@ class Resolves {
   Resolves(IDirect3DDevice9Ex& device, TrackerState& state, MemoryMirror& mirror)
       : device_(device), state_(state), mirror_(mirror), depth_blit_(device) {}
 
-  // Called when the guest asks for a resolve, which may be executed later, by another thread.
-  // Returns the resolve's `writes_before`.
+  // When the guest asks for a resolve, which may be executed later, by another thread. Returns its
+  // `writes_before`.
   uint64_t Watch(const TextureFetchDesc& destination);
 
-  // Copies from the device's target 0. Returns the texture that holds the result.
+  // From the device's target 0. Returns the texture that holds the result.
   IDirect3DTexture9* CopyColor(const TextureFetchDesc& destination, const ResolveArea& area,
                                uint64_t writes_before);
   void CopyDepth(const TextureFetchDesc& destination, const ResolveArea& area,

@@ -19,8 +19,8 @@ class Writeback {
 
   // The recording thread calls this. False when the destination's pixels are not to be written.
   bool Grant(const TextureFetchDesc& destination);
-  // The executing thread calls this for a destination that was granted. Returns what was written,
-  // which no write watch sees.
+  // The executing thread's, for a destination that was granted. No write watch sees it: returns
+  // what it has written.
   GuestRange ResolveWriteback(IDirect3DTexture9& texture, const TextureFetchDesc& destination);
 
  private:
