@@ -83,7 +83,7 @@ uint64_t MemoryMirror::WatchResolve(GuestRange range) {
   return drained_count_ + pending_writes_.size();
 }
 
-// Pages are watched before they are copied, so that a write during the copy is reported.
+// Watched first, so that a write during the copy is reported.
 void MemoryMirror::Snapshot(PageRange pages) {
   mirror_valid_.ForEachRun(pages, false, [&](PageRange run) {
     ArmWriteWatch(run);
