@@ -87,6 +87,19 @@ TEST_F(BackendTest, TheFrontBufferIsShownInEveryWay) {
   }
 }
 
+TEST_F(BackendTest, AStartIsBlackForOneFrameWhenEachBringsSomethingNew) {
+  Start({{"async_shader_compilation", "true"}});
+  scene().SetBlending(xenos::BlendFactor::kOne, xenos::BlendFactor::kOne);
+  for (const int frame : {0, 1, 2}) {
+    scene().SetShader(xenos::ShaderType::kPixel,
+                      fmt::format("alloc colors\n exece\n max oC0, c0, c{}", frame));
+    scene().Fill(0, 0, 1, 1);
+    scene().Swap();
+    ui::CapturedImage image;
+    EXPECT_EQ(scene().system.presenter()->CaptureGuestOutput(image), frame > 0);
+  }
+}
+
 // Its render target keeps the picture, until one of the two is written.
 TEST_F(BackendTest, TheFrontBufferIsShownFromItsTargetWhileBothAreTheSame) {
   using Color = std::array<int, 3>;

@@ -116,6 +116,8 @@ bool CommandProcessor::ExecuteIndirectBuffer(uint32_t address, uint32_t word_cou
   }
   const std::optional<pm4::Payload> words = PhysicalWords(address, word_count);
   if (!words) return false;
+  // A draw may have exported them.
+  SettleReadbacksIn(address, word_count * sizeof(be_u32));
 
   trace_writer_.WriteIndirectBufferStart(address);
   PacketReader reader(address, *words);

@@ -259,6 +259,10 @@ bool SharedMemory::IsWrittenByGpu(uint32_t start, uint32_t length) const {
   return !gpu_written_pages_.AllAre(PagesOf(start, length), false);
 }
 
+bool SharedMemory::IsOnlyWrittenByGpu(uint32_t start, uint32_t length) const {
+  return gpu_written_pages_.AllAre(PagesOf(start, length), true);
+}
+
 void SharedMemory::InvalidateAllPages() {
   const GlobalLock lock = AcquireGlobalMutex();
   valid_pages_.Assign(AllPages(), false);

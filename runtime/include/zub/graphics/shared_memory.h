@@ -56,6 +56,8 @@ class SharedMemory {
   void RangeWrittenByPacket(uint32_t start, uint32_t length);
   // Whether a page of the range is newer in the buffer than in guest memory.
   bool IsWrittenByGpu(uint32_t start, uint32_t length) const;
+  // Whether every page is.
+  bool IsOnlyWrittenByGpu(uint32_t start, uint32_t length) const;
 
   // Any thread: the CPU has written. Unless `exact`, neighbouring pages become invalid too, which
   // saves their faults. Answers the range that needs no write watch any more.

@@ -220,8 +220,8 @@ class D3D12CommandProcessor final : public CommandProcessor {
   bool device_removed_ = false;
   bool submission_open_ = false;
   bool frame_open_ = false;
-  bool frame_lacks_draws_ = false;  // whose pipelines are being made
-  bool has_shown_picture_ = false;
+  bool is_first_frame_ = true;
+  bool lacks_draws_ = false;  // any that have waited for their pipelines
   uint32_t primary_buffers_in_submission_ = 0;
   bool cache_clear_requested_ = false;
   std::atomic<bool> capture_requested_ = false;

@@ -156,9 +156,13 @@ void D3D12CommandProcessor::IssueSwap(uint32_t front_buffer_address, uint32_t wi
                .packet_size = {width, height}};
   swap.is_probed = FrameProbes::IsProbeSwap(swap.index);
   const Qx4HitchScope whole("D3D12.IssueSwap", frame_current(), swap.index);
-  // A start is black until there is a whole picture.
-  has_shown_picture_ |= !std::exchange(frame_lacks_draws_, false);
-  if (has_shown_picture_) Present(swap);
+  // A start is black until there is a whole picture. The title waits for what its first frame
+  // lacks: each of the next may bring something new.
+  if (std::exchange(is_first_frame_, false) && lacks_draws_) {
+    pipeline_cache_->AwaitCreations();
+  } else {
+    Present(swap);
+  }
   // Shown or not, the frame is over: only that gives its memory back.
   EndSubmission(true);
 }

@@ -62,8 +62,8 @@ class PipelineCache {
   // drawn.
   const Pipeline* ConfigurePipeline(const Draw& draw, Translations translations);
 
-  bool HasPendingPipelineCreations() { return creation_queue_.HasJobs(); }
-
+  // Afterwards every pipeline has been created, or has failed.
+  void AwaitCreations();
   // Before the draws of a submission are given to the GPU.
   void EndSubmission();
 
@@ -93,8 +93,6 @@ class PipelineCache {
                                          Translations translations);
   void QueueCreation(Pipeline& pipeline, uint32_t written_targets);
   void Create(Pipeline& pipeline, TranslationTools& tools, bool is_queued);
-  // Afterwards every pipeline has been created, or has failed.
-  void AwaitCreations();
   void CreateStateObject(Pipeline& pipeline);
 
   void LoadShaders(std::span<const StoredShader> stored,

@@ -10,6 +10,14 @@
 
 namespace zub::graphics::d3d12 {
 
+void MemexportReadback::SettleBesideGuestWrites() {
+  const bool are_undisturbed =
+      std::ranges::all_of(owed_, [this](const draw_util::MemExportRange& owed) {
+        return processor_.shared_memory().IsOnlyWrittenByGpu(owed.base * 4, owed.size);
+      });
+  if (!are_undisturbed) Settle();
+}
+
 void MemexportReadback::MakeRoom(Ranges ranges, bool may_lag) {
   ranges_ = ranges;
   destination_ = nullptr;

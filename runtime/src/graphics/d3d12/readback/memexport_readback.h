@@ -22,6 +22,9 @@ class MemexportReadback {
 
   void OnFrameBegin() { cache_.PruneReadbackCache(); }
 
+  // Before a draw begins to be recorded. Where the guest has written beside exports that it is
+  // still owed, their page would reach the GPU without them.
+  void SettleBesideGuestWrites();
   // Before a draw that writes the ranges begins to be recorded, and around its command. `may_lag`:
   // by a draw, where that saves waiting. Without, they arrive when they are settled.
   void MakeRoom(Ranges ranges, bool may_lag);
