@@ -24,7 +24,7 @@ namespace {
 constexpr uint32_t kUnknownHeight = xenos::kMaxCoordinate;
 constexpr uint32_t kLeastSide = 16;
 
-// What one vertex exports of that which decides where it lies.
+// Keeps those exports of a vertex that decide where it lies.
 class PositionExportSink final : public ShaderInterpreter::ExportSink {
  public:
   void Export(uint32_t export_register, const ShaderInterpreter::Vector& value,
@@ -43,7 +43,7 @@ class PositionExportSink final : public ShaderInterpreter::ExportSink {
   bool is_killed() const { return kill_.value_or(0) != 0; }
   const std::array<std::optional<float>, 4>& position() const { return position_; }
 
-  // Before the viewport. Nothing for a vertex that is not drawn.
+  // The vertex's Y before the viewport's transform. Nothing for a vertex that is not drawn.
   std::optional<float> NormalizedY(const RegisterFile& regs) const {
     const auto& [x, y, z, w] = position_;
     if (is_killed()) return std::nullopt;
@@ -73,7 +73,7 @@ class VertexIndices {
   VertexIndices(const RegisterFile& regs, const uint8_t* indices)
       : regs_(regs), buffer_(regs.GetIndexBuffer()), indices_(indices) {}
 
-  // Nothing for a reset.
+  // The vertex at a position of the draw. Nothing for a reset.
   std::optional<uint32_t> operator[](uint32_t position) const {
     const uint32_t index = indices_ ? Read(position) : position;
     if (indices_ && regs_.Get<reg::SetupModeControl>().primitive_reset_enable &&
@@ -100,7 +100,7 @@ class VertexIndices {
   const uint8_t* const indices_;  // null: none
 };
 
-// Of which no face is left out, or drawn as lines.
+// Whether the draw is one rectangle that is filled whichever way it faces.
 bool IsOneRectangle(const RegisterFile& regs) {
   const auto draw = regs.Get<reg::DrawInitiator>();
   if (draw.source_select != xenos::SourceSelect::kAutoIndex) return false;
@@ -229,7 +229,7 @@ PixelRect DrawExtentEstimator::FindCoveredRect(const Shader& vertex_shader) {
   };
   const auto [x, width] = span_of(0, scissor.left, scissor.width);
   const auto [y, height] = span_of(1, scissor.top, scissor.height);
-  // Of a thin one the host may take another edge for the diagonal.
+  // A thin rectangle is left out: the host may take another of its edges for the diagonal.
   if (std::min(width, height) < kLeastSide) return {};
   return {x, y, width, height};
 }

@@ -313,7 +313,7 @@ bool ObjectTable::SaveEntries(stream::ByteStream* stream) {
 bool ObjectTable::RestoreEntries(stream::ByteStream* stream) {
   const GlobalLock lock = AcquireGlobalMutex();
   const uint32_t count = stream->Read<uint32_t>();
-  // Before memory is taken for them.
+  // The count is checked before memory is taken for so many entries.
   if (count > (stream->data_length() - stream->offset()) / sizeof(count)) return false;
   if (count > capacity_ && !Grow(count)) return false;
   for (uint32_t slot = 0; slot < count; ++slot) {

@@ -68,7 +68,8 @@ bool D3D12CommandProcessor::OnConstantsWritten(uint32_t first_index, size_t coun
   return true;
 }
 
-// This is how the guest tells of vertices that it has written while the GPU was running.
+// By asking for coherent memory, the guest tells of vertices that it has written while the GPU was
+// running.
 void D3D12CommandProcessor::MakeCoherent() {
   residency_->ForgetVertexBuffers();
   CommandProcessor::MakeCoherent();
@@ -118,7 +119,7 @@ void D3D12CommandProcessor::SettleReadbacksIn(uint32_t address, uint32_t size) {
   if (!occlusion_queries_->AreOwedIn(range) && !memexport_readback_->AreOwedIn(range)) return;
   const bool is_recording = submission_open_;
   SettleReadbacks();
-  // A draw that reads goes on in the next one.
+  // Settling may have ended the submission. A draw that was being recorded goes on in the next one.
   if (is_recording) BeginSubmission(true);
 }
 

@@ -272,7 +272,7 @@ void FrameProbes::Qx4LogResolveReadbackSamples(uint32_t address, std::span<const
            pixels.first_index, pixels.first);
 }
 
-// Two in a row, so that both front buffers are seen.
+// Which swaps are probed: always two in a row, so that both front buffers are seen.
 bool FrameProbes::IsProbeSwap(uint64_t index) {
   return FLAGS(qx4_gpu_probe_logging) && (index <= 64 || index % 120 <= 1);
 }

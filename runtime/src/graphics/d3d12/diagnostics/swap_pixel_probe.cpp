@@ -29,7 +29,7 @@ std::optional<Readback> RecordReadback(D3D12CommandProcessor& processor, uint64_
   }
   const auto [footprint, rows, row_size, size] =
       util::CopyLayoutOf(processor.provider().GetDevice(), *texture);
-  // Pixels are read as words, which smaller ones and blocks would not fill.
+  // Pixels are read as words, so formats of smaller pixels and of blocks are left out.
   if (rows == 0 || rows < desc.Height || row_size < desc.Width * sizeof(uint32_t)) {
     return std::nullopt;
   }

@@ -226,7 +226,7 @@ bool D3D12CommandProcessor::BindState(Draw& draw, const std::atomic<ID3D12Pipeli
     OnConstantsWritten(reg::SHADER_CONSTANT_FETCH_00_0, xenos::kTextureFetchConstantWords);
   }
   texture_cache_->RequestTextures(draw.used_texture_mask);
-  // Only now, since loading textures takes pipelines of its own.
+  // The pipeline is bound after the textures are loaded, since loading binds pipelines of its own.
   recorder_.BindGuestPipeline(pipeline);
 
   stage.Next("D3D12.IssueDraw.ViewportState");

@@ -25,8 +25,8 @@ namespace util = ui::d3d12::util;
 using ui::d3d12::D3D12Provider;
 using Writes = EdramBuffer::Writes;
 
-// Its shaders are not trusted with stencil, which leaves eight more draws for each transfer of
-// depth.
+// On this vendor's devices shaders are not trusted to write stencil. That takes eight more draws
+// for each transfer of depth.
 constexpr uint32_t kIntelVendorId = 0x8086;
 
 RenderTargetPath ChoosePath(const D3D12Provider& provider) {
@@ -44,7 +44,7 @@ bool HasTwoSamples(ID3D12Device* device, DXGI_FORMAT format) {
          levels.NumQualityLevels;
 }
 
-// For every view that is drawn to.
+// Whether the device has targets of two samples, for every format that is drawn to.
 bool HasTwoSamples(ID3D12Device* device, const RenderTargetSettings& settings) {
   for (uint32_t format = 0; format < std::size(xenos::kColorTargetComponentCount); ++format) {
     const TargetFormats color = TargetFormatsOf({false, format}, settings);
