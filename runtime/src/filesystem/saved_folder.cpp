@@ -28,7 +28,8 @@ Path StagingFolderOf(const Path& backup) {
 // longer than any that the guest gives to a folder there.
 Path CopyBeside(Path folder) { return folder += " (a file that is about to get new contents)"; }
 
-// It stays: nobody could tell whether one that is about to be deleted still keeps others out.
+// It stays: nobody could tell whether one that is about to be deleted still keeps others out. There
+// is something in it while somebody waits.
 Path LockFileOf(const Path& backup) { return backup.parent_path() / "locks" / backup.filename(); }
 
 // Open files are known by their paths. The folder itself may be a link, which stays when the guest
@@ -139,27 +140,35 @@ bool SavedFolder::Recover(uint64_t patience_millis) {
 bool SavedFolder::TakeLocked(uint64_t patience_millis) {
   std::error_code error;
   fs::create_directories(lock_file_.parent_path(), error);
-  if (CreateEmptyFile(lock_file_)) {
-    lock_ = FileHandle::OpenExisting(lock_file_, FileAccess::kGenericWrite);
-  }
+  CreateEmptyFile(lock_file_);
+  lock_ = FileHandle::OpenExisting(lock_file_, FileAccess::kGenericWrite);
+  // One that the administrator's copy has left serves, too.
+  if (!lock_) lock_ = FileHandle::OpenExisting(lock_file_, FileAccess::kGenericRead);
   // Where there is no room for the file, no other copy has its lock.
   if (!lock_ && fs::exists(lock_file_, error)) return false;
 
   const uint64_t deadline = thread::TickCountMillis() + patience_millis;
   while (lock_ && !lock_->Lock()) {
+    lock_->SetLength(1);
     if (platform::IsEnding() || thread::TickCountMillis() >= deadline) {
+      has_waited_in_vain_ = true;
       lock_.reset();
       return false;
     }
     thread::SleepMicros(10'000);
   }
+  has_waited_in_vain_ = false;
+  if (lock_) lock_->SetLength(0);
   fs::remove_all(StagingFolderOf(places_.backup), error);
   if (fs::exists(places_.backup, error) && !PutBackLocked()) return false;
   // The last one may have put others in their places.
-  for (const auto& [path, open_file] : open_files_) {
-    if (const std::shared_ptr<OpenFile> file = open_file.lock()) Reopen(*file);
-  }
+  ReopenFilesLocked();
   return true;
+}
+
+bool SavedFolder::IsWantedLocked() const {
+  HostFileInfo info;
+  return lock_ && lock_->GetInfo(&info) && info.size > 0;
 }
 
 bool SavedFolder::Commit(When when, uint64_t now) {
@@ -172,7 +181,12 @@ bool SavedFolder::Commit(When when, uint64_t now) {
   }
   if (!has_backup_ && missing_.empty()) return true;
   if (!IsDueLocked(when, now)) return false;
-  if (!missing_.empty() && !GiveUpMissingLocked(when)) return false;
+  if (IsSpoiledLocked()) {
+    if (when == When::kBetweenSaves) EndSpoiledSaveLocked();
+    return false;
+  }
+  std::erase_if(missing_, [&](const auto& file) { return PutBackFileLocked(file.first); });
+  if (!missing_.empty()) return false;
   if (!has_backup_) return true;
 
   // Only a guest that waits for the answer is kept from changing more.
@@ -189,6 +203,7 @@ bool SavedFolder::Commit(When when, uint64_t now) {
   }
   if (!is_synced || changes_ != changes) return false;
   if (has_backup_ && !DropBackupLocked()) return false;
+  committed_changes_ = changes_;
   lock_.reset();
   return true;
 }
@@ -201,22 +216,25 @@ bool SavedFolder::CommitChangesOf(const Writer& writer) {
   return Commit(When::kAsked);
 }
 
-// What a file misses spoils the save, but none that comes after it: for that, the file is again
-// what it was.
-bool SavedFolder::GiveUpMissingLocked(When when) {
+// What a file misses spoils the save in which that was refused, but none that comes after it: for
+// that, the file is again what it was.
+bool SavedFolder::IsSpoiledLocked() const {
   const auto is_of_this_save = [&](const auto& file) {
     return std::ranges::any_of(
         file.second, [&](const MissingPart& part) { return part.change > spoiled_changes_; });
   };
-  if (changes_ == spoiled_changes_ || std::ranges::any_of(missing_, is_of_this_save)) {
-    if (when == When::kBetweenSaves) {
-      spoiled_changes_ = changes_;
-      first_change_millis_ = 0;
-    }
-    return false;
-  }
-  std::erase_if(missing_, [&](const auto& file) { return PutBackFileLocked(file.first); });
-  return missing_.empty();
+  return !missing_.empty() &&
+         (changes_ == spoiled_changes_ || std::ranges::any_of(missing_, is_of_this_save));
+}
+
+// The guest may still make up for what is missing. But no other copy of the program waits for that.
+void SavedFolder::EndSpoiledSaveLocked() {
+  spoiled_changes_ = changes_;
+  first_change_millis_ = 0;
+  // The guest would miss the folder itself if it was made anew.
+  if (is_made_anew_ || !IsWantedLocked() || !PutBackLocked()) return;
+  ReopenFilesLocked();
+  lock_.reset();
 }
 
 // What the last commit did not have stays. The guest knows what it misses.
@@ -237,10 +255,11 @@ SavedFolder::Path SavedFolder::InBackup(const Path& path) const {
 
 bool SavedFolder::IsDueLocked(When when, uint64_t now) const {
   if (when == When::kAsked) return true;
-  // One that was made anew is empty until its save begins.
+  // One that was made anew is empty until its save begins. Others do not wait for that.
   std::error_code error;
   const bool is_empty = fs::is_empty(places_.folder, error);
-  if (error || (is_empty && is_made_anew_)) return false;
+  const bool is_wanted = when == When::kBetweenSaves && IsWantedLocked();
+  if (error || (is_empty && is_made_anew_ && !is_wanted)) return false;
 
   // A guest that was cut off may have gone on for a moment.
   if (now < last_change_millis_) return false;
@@ -316,7 +335,6 @@ bool SavedFolder::DropBackupLocked() {
     return false;
   }
   has_backup_ = is_made_anew_ = false;
-  committed_changes_ = changes_;
   fs::remove_all(dropped, error);
   return true;
 }
@@ -367,8 +385,10 @@ bool SavedFolder::PutBackLocked() {
 X_STATUS SavedFolder::ChangeLocked(Writer& writer, auto change, bool needs_backup) {
   if (is_ended_) return X_STATUS_ACCESS_DENIED;
   if (!has_backup_ && missing_.empty()) first_change_millis_ = 0;
+  // A save is many changes.
+  const uint64_t patience_millis = has_waited_in_vain_ ? 0 : kPatienceMillis;
   const bool can_change =
-      has_backup_ || (TakeLocked(kPatienceMillis) && (MakeBackupLocked() || !needs_backup));
+      has_backup_ || (TakeLocked(patience_millis) && (MakeBackupLocked() || !needs_backup));
   const X_STATUS status = can_change ? change() : X_STATUS_DISK_FULL;
   if (!has_backup_) lock_.reset();
   // The guest's wait for the disk is part of its save, and no pause in it.
@@ -474,6 +494,12 @@ std::shared_ptr<SavedFolder::OpenFile> SavedFolder::FindOpenFileLocked(const Pat
   std::erase_if(open_files_, [](const auto& each) { return each.second.expired(); });
   const auto found = open_files_.find(path);
   return found == open_files_.end() ? nullptr : found->second.lock();
+}
+
+void SavedFolder::ReopenFilesLocked() {
+  for (const auto& [path, open_file] : open_files_) {
+    if (const std::shared_ptr<OpenFile> file = open_file.lock()) Reopen(*file);
+  }
 }
 
 X_STATUS SavedFolder::Open(const Path& path, std::shared_ptr<OpenFile>* out_file) {
