@@ -123,8 +123,8 @@ ChildProcess::~ChildProcess() {
 
 std::string ChildProcess::Output() const { return ReadText(output_file_); }
 
-bool ChildProcess::AwaitOutput(const std::string& text, std::chrono::seconds patience) const {
-  return Eventually([&] { return Output().find(text) != text.npos; }, patience);
+bool ChildProcess::AwaitOutput(const std::string& text) const {
+  return Eventually([&] { return Output().find(text) != text.npos; });
 }
 
 void ChildProcess::Signal(int number) const {
@@ -146,6 +146,8 @@ UpnpRouter::UpnpRouter() : ChildProcess(PrepareRouter(), "router.log") {
   EXPECT_TRUE(AwaitOutput("HTTP listening"));
   EXPECT_TRUE(Eventually([] { return std::system("ip maddress | grep -q 239.255.255.250") == 0; }));
 }
+
+UpnpRouter::~UpnpRouter() { Shell("nft delete table inet filter"); }
 
 std::vector<std::string> UpnpRouter::Mappings() {
   Shell("nft list chain inet filter prerouting_miniupnpd >mappings");

@@ -8,7 +8,6 @@
 #include <gtest/gtest.h>
 #include <sys/types.h>
 
-#include <chrono>
 #include <string>
 #include <vector>
 
@@ -47,8 +46,7 @@ class ChildProcess {
   ChildProcess(const ChildProcess&) = delete;
 
   std::string Output() const;
-  bool AwaitOutput(const std::string& text,
-                   std::chrono::seconds patience = std::chrono::seconds(20)) const;
+  bool AwaitOutput(const std::string& text) const;
   void Signal(int number) const;
   bool HasEnded() const;
   // Its exit code, or -1 when a signal has ended it.
@@ -64,6 +62,7 @@ class ChildProcess {
 class UpnpRouter : public ChildProcess {
  public:
   UpnpRouter();
+  ~UpnpRouter();
 
   // As the packet filter has them: "1001 10.77.0.2:1001".
   static std::vector<std::string> Mappings();
