@@ -19,7 +19,7 @@
 
 namespace {
 
-// Some of the network's disks sync no folders and know no locks.
+// Whether the disk is one of the network: some of those sync no folders and know no locks.
 bool is_on_network = false;
 
 }  // namespace
@@ -428,7 +428,7 @@ TEST_F(MountedFolders, ASaveBelongsToOneCopyOfTheProgram) {
   EXPECT_EQ(ReadText("save/file"), "NEW");
 }
 
-// One that does not begin, and one that the host has spoiled.
+// A save that has not begun, and one that the host has cut short.
 TEST_F(MountedFolders, NobodyWaitsForASaveThatDoesNotGoOn) {
   for (const bool is_begun : {false, true}) {
     SCOPED_TRACE(is_begun);

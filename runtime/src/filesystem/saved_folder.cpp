@@ -230,8 +230,8 @@ bool SavedFolder::IsSpoiledLocked() const {
          (changes_ == spoiled_changes_ || std::ranges::any_of(missing_, is_of_this_save));
 }
 
-// The guest may still make up for what a spoiled save misses. But no other copy of the program waits
-// for that.
+// The guest may still make up for what a spoiled save misses. But no other copy of the program
+// waits for that.
 void SavedFolder::EndSpoiledSaveLocked() {
   spoiled_changes_ = changes_;
   first_change_millis_ = 0;
