@@ -149,6 +149,11 @@ const GuestWrites& MemoryMirror::DrainWrites() {
   return drained_;
 }
 
+void MemoryMirror::ReportHostWrite(GuestRange range) {
+  memory_.ReportWrite(range.address, range.length, write_callback_);
+  Forget(range.pages());
+}
+
 // Copying a page that the guest has not committed would make the host find room for it, twice.
 void MemoryMirror::Prefill() {
   if (!mirror_ || prefill_next_ == kPageCount) return;

@@ -71,8 +71,10 @@ class MemoryMirror {
   // what is in use.
   void Prefill();
 
-  void Forget(GuestRange range) { Forget(range.pages()); }
-  void ClearPageBits() { Forget(GuestRange{0, kPhysicalMemorySize}); }
+  // After the host has written there itself: no write of the guest's, but news to all others that
+  // keep copies.
+  void ReportHostWrite(GuestRange range);
+  void ClearPageBits() { Forget({0, kPageCount}); }
 
   // Up to 255.
   uint32_t WritesToPage(uint32_t page) const { return page < kPageCount ? page_writes_[page] : 0; }

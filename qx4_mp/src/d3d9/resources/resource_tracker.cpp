@@ -93,7 +93,7 @@ void ResourceTracker::InvalidateRange(uint32_t address, uint32_t length) {
 }
 
 void ResourceTracker::ForgetTexels(GuestRange range) {
-  resources_->mirror.Forget(range);
+  resources_->mirror.ReportHostWrite(range);
   resources_->textures.Invalidate(range);
 }
 

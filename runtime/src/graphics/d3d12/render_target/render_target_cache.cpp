@@ -182,7 +182,8 @@ bool D3D12RenderTargetCache::Update(bool is_rasterization_done,
 }
 
 void D3D12RenderTargetCache::MakeTransferPipelines(TransferPipelineKey key) {
-  parts_->transfers.pipelines().Prepare(key);
+  // The key comes from a file, which may be another path's.
+  if (path_ == RenderTargetPath::kRtvDsv) parts_->transfers.pipelines().Prepare(key);
 }
 
 void D3D12RenderTargetCache::RequestInterlockBarrier() {
