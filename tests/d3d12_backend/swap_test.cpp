@@ -108,6 +108,9 @@ TEST_F(BackendTest, TheFrontBufferIsShownFromItsTargetWhileBothAreTheSame) {
     scene().Fill(0, 0, GuestScene::kSize, GuestScene::kSize);
     scene().Execute();
   };
+  const auto set_format = [&](xenos::ColorTargetFormat format) {
+    scene().Set(reg::RB_COLOR_INFO, reg::ColorInfo{.format = format});
+  };
   constexpr uint32_t kElsewhere = GuestScene::kPicture + 0x10000;
   const struct {
     const char* what;
@@ -124,6 +127,32 @@ TEST_F(BackendTest, TheFrontBufferIsShownFromItsTargetWhileBothAreTheSame) {
       {"the guest writes", false,
        [&] { scene().Write(GuestScene::kPicture, std::vector<uint32_t>(1024, 0xFFFF0000)); }, false,
        kBlue},
+      {"and resolved as two samples a pixel", false,
+       [&] {
+         scene().Set(reg::SurfaceInfo{.pitch = 80, .msaa_samples = xenos::MsaaSamples::k2X});
+         resolve(GuestScene::kPicture, false);
+         scene().Set(reg::SurfaceInfo{.pitch = 80});
+       },
+       false, kRed},
+      {"and resolved in another format",
+       false,
+       [&] {
+         set_format(xenos::ColorTargetFormat::k_2_10_10_10);
+         fill(GuestScene::kRed);
+         set_format(xenos::ColorTargetFormat::k_8_8_8_8);
+         resolve(GuestScene::kPicture, false);
+       },
+       false,
+       {255, 3, 0}},
+      {"the target is dropped", false,
+       [&] {
+         set_format(xenos::ColorTargetFormat::k_2_10_10_10);
+         fill(GuestScene::kRed);
+         set_format(xenos::ColorTargetFormat::k_8_8_8_8);
+         scene().Run([&] { scene().processor().ResetCachedState(); });
+         scene().Swap();
+       },
+       false, kRed},
   };
   for (const auto& test : cases) {
     SCOPED_TRACE(test.what);
