@@ -13,7 +13,7 @@ namespace {
 
 using Clock = std::chrono::steady_clock;
 
-// A search asks more often, and so keeps its list up to date.
+// Whoever asks for the list after a longer pause than this begins another search.
 constexpr auto kLongestPause = std::chrono::seconds(1);
 
 struct BroadcastBridgeCache {
@@ -77,7 +77,7 @@ std::shared_ptr<const SessionList> GetBroadcastBridgeSessions() {
   return cache.sessions;
 }
 
-// The search for the first list is in the queue before it.
+// The search for the first list stands in the worker's queue before this job.
 void WhenSessionsAreListed(std::function<void(const SessionList&)> action) {
   XLiveWebClient::Get().RunInBackground([action = std::move(action)] {
     BroadcastBridgeCache& cache = Cache();

@@ -88,7 +88,7 @@ void AddUpnpUdpMapping(uint16_t port, const std::string& client, Mapping& mappin
         "here.",
         port, mapping.client));
   } else if (is_taken) {
-    // Not every router says whose it is.
+    // Not every router says to which machine the port leads.
     ExplainTakenPort(port, "another machine", mapping);
   } else if (FLAGS(systemlink_upnp_log)) {
     mapping.Complain(fmt::format("System Link UPnP failed to map UDP port {} to {}: 0x{:08X}", port,
@@ -96,7 +96,7 @@ void AddUpnpUdpMapping(uint16_t port, const std::string& client, Mapping& mappin
   }
 }
 
-// One that leads to another machine by now is that machine's.
+// A mapping that leads to another machine by now belongs to that machine, and stays.
 void RemoveUpnpUdpMapping(uint16_t port, const Mapping& mapping) {
   platform::PortMapper& router = State().router;
   if (mapping.client.empty()) return;
@@ -155,7 +155,7 @@ UpnpMapping::UpnpMapping(uint16_t native_port) : port_(native_port) {
 UpnpMapping::~UpnpMapping() {
   {
     const std::lock_guard lock(State().mutex);
-    // At the end of the program there is none left.
+    // ShutdownUpnpMappings takes all shares, also those of sockets that are still open.
     const auto share = State().shares.find(port_);
     if (share != State().shares.end()) State().shares.erase(share);
   }
