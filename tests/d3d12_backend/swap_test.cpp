@@ -92,6 +92,10 @@ TEST_F(BackendTest, TheFrontBufferIsShownFromItsTargetWhileBothAreTheSame) {
   using Color = std::array<int, 3>;
   constexpr Color kRed = {255, 0, 0}, kBlue = {0, 0, 255};
   Start();
+  // As many rows as a resolve of two samples a pixel takes.
+  constexpr int kRows = 2 * GuestScene::kSize;
+  scene().Set(reg::WindowScissorBottomRight{.x = GuestScene::kSize, .y = kRows});
+  scene().Set(reg::PA_SC_SCREEN_SCISSOR_BR, reg::ScreenScissor{.x = GuestScene::kSize, .y = kRows});
   const auto resolve = [&](uint32_t address, bool exchanges_red_and_blue) {
     scene().SetVertexBuffer(0, GuestScene::kResolveCorners, 6 * sizeof(float));
     scene().Set(reg::CopyControl{.command = xenos::CopyCommand::kConvert});
@@ -105,7 +109,7 @@ TEST_F(BackendTest, TheFrontBufferIsShownFromItsTargetWhileBothAreTheSame) {
   };
   const auto fill = [&](const GuestScene::Vector& color) {
     scene().SetColor(color);
-    scene().Fill(0, 0, GuestScene::kSize, GuestScene::kSize);
+    scene().Fill(0, 0, GuestScene::kSize, kRows);
     scene().Execute();
   };
   const auto set_format = [&](xenos::ColorTargetFormat format) {
