@@ -196,6 +196,7 @@ PixelRect DrawExtentEstimator::FindCoveredRect(const Shader& vertex_shader) {
   const std::array starts = {viewport.left, viewport.top};
   const std::array sizes = {viewport.width, viewport.height};
   std::array<Corner, 4> corners;
+  std::array<float, 4> depths;
   size_t count = 0;
   const bool is_known = ForEachVertex(vertex_shader, [&](const PositionExportSink& exports) {
     const auto& [x, y, z, w] = exports.position();
@@ -204,15 +205,18 @@ PixelRect DrawExtentEstimator::FindCoveredRect(const Shader& vertex_shader) {
     const auto normalize = [&](float position, size_t axis) {
       return position * viewport.ndc_scale[axis] + viewport.ndc_offset[axis];
     };
-    const float depth = normalize(*z, 2);
-    if (!clip.clip_disable && !(depth >= 0 && depth <= 1)) return;
     const auto to_pixels = [&](float position, size_t axis) {
       return starts[axis] + (normalize(position, axis) + 1) * (sizes[axis] * 0.5f);
     };
+    depths[count] = normalize(*z, 2);
     corners[count++] = {to_pixels(*x, 0), to_pixels(*y, 1)};
   });
   const std::span drawn(corners.data(), regs.Get<reg::DrawInitiator>().index_count);
   if (!is_known || count != drawn.size() || !HasUprightSides(drawn)) return {};
+  // The corner that a rectangle leaves out may lie as far beyond the others as they are apart.
+  const auto [nearest, farthest] = std::ranges::minmax(std::span(depths).first(count));
+  const bool is_within_depth = 2 * nearest - farthest >= 0 && 2 * farthest - nearest <= 1;
+  if (!clip.clip_disable && !is_within_depth) return {};
 
   const draw_util::ScissorRect scissor = draw_util::ComputeScissor(regs, true);
   const auto span_of = [&](size_t axis, uint32_t scissor_start, uint32_t scissor_size) {

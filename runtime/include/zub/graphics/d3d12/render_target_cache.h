@@ -49,6 +49,8 @@ class D3D12RenderTargetCache final : public RenderTargetCache {
 
   void OnSubmissionBegin();
   void OnSubmissionCompleted();
+  // While the GPU is idle.
+  void ClearCache();
 
   // Transfers tiles to the draw's targets and binds them, or orders the draw's use of the buffer.
   bool Update(bool is_rasterization_done, reg::DepthControl normalized_depth_control,

@@ -163,7 +163,7 @@ void D3D12CommandProcessor::ClearCaches() {
   constant_buffers_->ClearCache();
   texture_cache_->DropAllTextures();
   primitive_processor_->ClearCache();
-  render_target_cache_->DropUnownedRenderTargets();
+  render_target_cache_->ClearCache();
   shared_memory_->ResetCache();
 }
 

@@ -157,6 +157,11 @@ void D3D12RenderTargetCache::OnSubmissionCompleted() {
   parts_->transfers.OnSubmissionCompleted();
 }
 
+void D3D12RenderTargetCache::ClearCache() {
+  parts_->resolved_picture.Forget();
+  DropUnownedRenderTargets();
+}
+
 bool D3D12RenderTargetCache::Update(bool is_rasterization_done,
                                     reg::DepthControl normalized_depth_control,
                                     uint32_t normalized_color_mask, const Shader& vertex_shader,
