@@ -18,7 +18,7 @@ constexpr uint32_t kDraws = 2000;
 constexpr uint32_t kTextures = 16;
 constexpr uint32_t kVertexBuffers = 64;
 
-// A process has one renderer, once.
+// Made once, since a process has only one renderer.
 struct BusyScene : LibraryScene {
   BusyScene() {
     for (uint32_t i = 0; i < kTextures; ++i) textures.push_back(MakeTexture(i + 1));

@@ -4,7 +4,7 @@ deps=${XDG_CACHE_HOME:-~/.cache}/qx4_mp/deps
 
 say() { echo "setup: $*"; }
 
-# install_packages <package> ...: those of the distribution's that are missing.
+# install_packages <package> ...: installs those of the distribution's packages that are missing.
 install_packages() {
   local package missing=() as_root
   as_root=$([ "$(id -u)" = 0 ] || echo sudo)
@@ -25,11 +25,13 @@ install_packages() {
 }
 
 # apt_of_suite <deb or deb-src> <suite> <apt-get's arguments>: fetches from another suite into the
-# current folder. The mirror is the machine's own, and its own package lists stay as they are.
+# current folder. The mirror is the machine's own, and its own package lists stay as they are. A
+# mirror may have stopped some time ago: lists that are signed but past their date will do.
 apt_of_suite() {
   local mirror
   mirror=$(apt-get indextargets --format '$(SITE)' 'Origin: Debian' 'Label: Debian' | head -1)
-  # Without package lists nothing tells whose a source is.
+  # Without package lists nothing tells which source is the distribution's, so the first one is
+  # taken.
   [ "$mirror" ] || mirror=$(apt-get indextargets --no-release-info --format '$(SITE)' |
     sed -n '/security/!{p;q}')
   mkdir -p apt/lists/partial
@@ -37,7 +39,8 @@ apt_of_suite() {
     >apt/sources.list
   shift 2
   local options=(-qq -o Dir::Etc::sourcelist="$PWD/apt/sources.list" -o Dir::Etc::sourceparts=-
-    -o Dir::State::lists="$PWD/apt/lists" -o Dir::Cache="$PWD/apt" -o APT::Sandbox::User=root)
+    -o Dir::State::lists="$PWD/apt/lists" -o Dir::Cache="$PWD/apt" -o APT::Sandbox::User=root
+    -o Acquire::Check-Valid-Until=false)
   apt-get "${options[@]}" update || return 1
   apt-get "${options[@]}" "$@" >/dev/null
 }

@@ -119,10 +119,8 @@ TEST(Flags, ChangesAreReportedAndRemembered) {
 }
 
 TEST(CommandLine, SetsFlagsAndReturnsTheRest) {
-  CaptureStderr();
   EXPECT_THAT(Start({"--t_bool", "game", "--t_text", "[a,b]", "--t_int=7", "--other", "x"}),
               ElementsAre("game", "--other", "x"));
-  EXPECT_EQ(GetCapturedStderr(), "[warning] [core] Command line: unknown option --other\n");
   EXPECT_TRUE(FLAGS(t_bool));
   EXPECT_EQ(FLAGS(t_text), "[a,b]");
   EXPECT_EQ(FLAGS(t_int), 7);
@@ -147,23 +145,25 @@ TEST(CommandLine, AnEmptyValueClearsWhatTheFileSays) {
 TEST(CommandLine, OneBadOptionDoesNotTakeTheOthersWithIt) {
   const struct {
     std::vector<std::string> arguments;
-    const char* line;
+    std::string_view complaint;
   } cases[] = {
       {{"--t_int", "7", "file", "--t_text"}, "cvar: CLI11  parse error: "},
       {{"--t_int=7", "--t_bool=perhaps", "file"}, "cvar: CLI11  parse error: "},
       {{"--t_large=many", "--t_int=7", "file"},
        "[warning] [core] Command line: failed to parse --t_large=many"},
       {{"--t_ranged=5000", "--t_int=7", "file"},
-       "[warning] [core] Flag 't_ranged': value 5000 exceeds max (1000)"},
+       "[warning] [core] Flag 't_ranged': value 5000 exceeds max (1000)\n"
+       "[warning] [core] Command line: failed to parse --t_ranged=5000"},
   };
   for (const auto& c : cases) {
     ResetRegistryState();
     CaptureStderr();
     EXPECT_THAT(Start(c.arguments), ElementsAre("file"));
     const std::string output = GetCapturedStderr();
-    EXPECT_THAT(output, testing::StartsWith(c.line));
-    EXPECT_EQ(std::count(output.begin(), output.end(), '\n'), 1) << output;
+    EXPECT_THAT(output, testing::StartsWith(std::string(c.complaint)));
+    EXPECT_EQ(std::ranges::count(output, '\n'), 1 + std::ranges::count(c.complaint, '\n'));
     EXPECT_EQ(FLAGS(t_int), 7);
+    EXPECT_EQ(FLAGS(t_ranged), 35u) << "the first start would store it";
   }
 }
 

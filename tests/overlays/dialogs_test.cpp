@@ -198,6 +198,21 @@ TEST_F(Settings, EditsEveryTypeAndSaves) {
   });
 }
 
+TEST_F(Settings, FitsIntoASmallWindow) {
+  RunWithDrawer([&] {
+    Resize({400, 300});
+    SettingsDialog dialog(drawer.get(), "game.toml");
+    Settle();
+    const ImRect& shown = ImGui::FindWindowByName("Settings##zub")->Rect();
+    EXPECT_TRUE(ImRect(0, 0, 400, 300).Contains(shown));
+    Resize({200, 100});
+    Settle();
+    Resize({1280, 720});
+    Settle();
+    EXPECT_GE(ImGui::FindWindowByName("Settings##zub")->Size.x, 310);
+  });
+}
+
 TEST_F(Settings, RebindsKeys) {
   DeclareBind("bind_trial", "F1", "Trial");
   DeclareBind("bind_other", "Numpad3", "Other");

@@ -19,27 +19,29 @@ namespace zub::ui {
 namespace {
 
 // Each side of the window follows the first of these that was set: its own flag, the guest's video
-// mode, the preset for both.
-uint32_t ChooseSize(int32_t window_size, std::string_view window_flag, int32_t video_size,
-                    std::string_view video_flag, int32_t preset_size, uint32_t default_size) {
+// mode, the preset for both. 0 when none was.
+int32_t ChooseSize(int32_t window_size, std::string_view window_flag, int32_t video_size,
+                   std::string_view video_flag, int32_t preset_size, int32_t default_size) {
   if (window_size > 0) return window_size;
   if (cvar::IsFlagNonDefault(window_flag)) return default_size;
   if (cvar::IsFlagNonDefault(video_flag) && video_size > 0) return std::min(video_size, 8192);
-  if (preset_size > 0) return std::min(preset_size, 8192);
-  return default_size;
+  return std::min(preset_size, 8192);
 }
 
 }  // namespace
 
 std::unique_ptr<Window> Window::Make(WindowedAppContext* app_context, std::string_view title,
                                      uint32_t default_width, uint32_t default_height) {
-  int32_t preset_width = 0, preset_height = 0;
-  ParseResolutionPreset(cvar::GetFlagString("resolution"), &preset_width, &preset_height);
-  const uint32_t width = ChooseSize(FLAGS(window_width), "window_width", FLAGS(video_mode_width),
-                                    "video_mode_width", preset_width, default_width);
-  const uint32_t height =
-      ChooseSize(FLAGS(window_height), "window_height", FLAGS(video_mode_height),
-                 "video_mode_height", preset_height, default_height);
+  const WantedSize default_size{static_cast<int32_t>(default_width),
+                                static_cast<int32_t>(default_height)};
+  WantedSize preset{};
+  ParseResolutionPreset(cvar::GetFlagString("resolution"), &preset.width, &preset.height);
+  const auto [width, height] =
+      WithBothSides({ChooseSize(FLAGS(window_width), "window_width", FLAGS(video_mode_width),
+                                "video_mode_width", preset.width, default_size.width),
+                     ChooseSize(FLAGS(window_height), "window_height", FLAGS(video_mode_height),
+                                "video_mode_height", preset.height, default_size.height)},
+                    default_size);
   return std::make_unique<HostWindow>(static_cast<HostAppContext*>(app_context), title, width,
                                       height);
 }
@@ -65,6 +67,7 @@ bool Window::Open() {
   if (phase_ != Phase::kClosed) return true;
   actual_width_ = actual_height_ = 0;
   has_focus_ = false;
+  keys_down_.reset();
   pointer_.reset();
   buttons_down_.reset();
   phase_ = Phase::kOpening;
@@ -189,7 +192,7 @@ void Window::AttachInputListener(WindowInputListener* listener, uint64_t z_order
     EraseInputListener(entry);
   }
   const auto added = input_listeners_.emplace(z_order, listener);
-  // A dispatch that has already come down to this height does not call it.
+  // A dispatch that has already come down to this z-order does not call the new listener.
   for (InputLoop* loop = input_loops_; loop; loop = loop->outer) {
     if (z_order >= loop->z_order && std::next(added) == loop->position) loop->position = added;
   }
@@ -270,7 +273,8 @@ void Window::RequestFocus() {
 void Window::AttachPresenter(WindowPresenter* presenter) {
   if (presenter == presenter_) return;
   const WindowDestructionReceiver receiver(this);
-  // Forgotten first: the presenter answers by telling the window that it leaves it.
+  // The window forgets the presenter first, because the presenter answers by telling the window
+  // that it leaves.
   if (WindowPresenter* old_presenter = std::exchange(presenter_, nullptr)) {
     old_presenter->AttachWindowSurfaceFromUIThread(nullptr, nullptr);
     if (receiver.IsWindowDestroyed()) return;
@@ -327,7 +331,10 @@ bool Window::OnActualSizeUpdate(uint32_t width, uint32_t height) {
 void Window::OnFocusUpdate(bool focused) {
   if (focused == has_focus_) return;
   has_focus_ = focused;
-  if (!focused) buttons_down_.reset();  // they may go up over another window
+  const WindowDestructionReceiver receiver(this);
+  ForgetHeldKeys();
+  if (!focused) LiftButtons();
+  if (receiver.IsWindowDestroyed()) return;
   UISetupEvent event(this);
   DispatchToListeners(focused ? &WindowListener::OnFocusGained : &WindowListener::OnFocusLost,
                       event);
@@ -355,20 +362,43 @@ void Window::OnFileDrop(FileDropEvent& event) {
   DispatchToListeners(&WindowListener::OnFileDropped, event);
 }
 
+void Window::OnTouchEvent(TouchEvent& event) {
+  DispatchToInputListeners(&WindowInputListener::OnTouchEvent, event);
+}
+
+// The keys
+//
+// A key is pressed for one receiver: the match, a menu, a dialog, another window. The next receiver
+// hears nothing of it until it has gone up, neither its repeats nor its characters.
+
+void Window::FindKeyReceiver() {
+  const WindowInputListener* receiver = nullptr;
+  for (const auto& [z_order, listener] : input_listeners_) {
+    if (listener->TakesKeys()) receiver = listener;
+  }
+  if (std::exchange(key_receiver_, receiver) != receiver) ForgetHeldKeys();
+}
+
 void Window::OnKeyDown(KeyEvent& event) {
-  DispatchToInputListeners(&WindowInputListener::OnKeyDown, event);
+  FindKeyReceiver();
+  last_key_ = static_cast<uint8_t>(event.key_code);
+  if (!event.previously_down) keys_down_.set(last_key_);
+  if (keys_down_[last_key_]) DispatchToInputListeners(&WindowInputListener::OnKeyDown, event);
 }
 
 void Window::OnKeyUp(KeyEvent& event) {
+  const auto key = static_cast<uint8_t>(event.key_code);
+  keys_down_.reset(key);
+  if (key == last_key_) last_key_ = 0;
   DispatchToInputListeners(&WindowInputListener::OnKeyUp, event);
 }
 
+// Characters of a key that went down for another receiver are dropped. An input method's characters
+// come without a key.
 void Window::OnKeyChar(KeyEvent& event) {
+  FindKeyReceiver();
+  if (last_key_ && !keys_down_[last_key_]) return;
   DispatchToInputListeners(&WindowInputListener::OnKeyChar, event);
-}
-
-void Window::OnTouchEvent(TouchEvent& event) {
-  DispatchToInputListeners(&WindowInputListener::OnTouchEvent, event);
 }
 
 // The pointer
@@ -394,12 +424,32 @@ void Window::FindPointerOwner() {
   DispatchToPointerOwner(&WindowInputListener::OnMouseMove, arrival);
 }
 
-// False when that was the end of the window.
+// False when a listener has destroyed the window meanwhile.
 bool Window::FollowPointer(const MouseEvent& event) {
   const WindowDestructionReceiver receiver(this);
   pointer_ = {event.x, event.y};
   FindPointerOwner();
   return !receiver.IsWindowDestroyed();
+}
+
+// Tells everybody that the mouse buttons are up, since they may go up over another window. The
+// pointer counts as outside meanwhile, so that nothing under it is clicked.
+void Window::LiftButtons() {
+  const std::bitset buttons = std::exchange(buttons_down_, {});
+  if (buttons.none()) return;
+  const WindowDestructionReceiver receiver(this);
+  const std::optional<POINT> pointer = std::exchange(pointer_, std::nullopt);
+  FindPointerOwner();
+  for (size_t button = 0; button < buttons.size(); ++button) {
+    if (receiver.IsWindowDestroyed()) return;
+    if (!buttons[button]) continue;
+    MouseEvent release(this);
+    release.button = static_cast<MouseEvent::Button>(button);
+    DispatchToInputListeners(&WindowInputListener::OnMouseUp, release);
+  }
+  if (receiver.IsWindowDestroyed()) return;
+  pointer_ = pointer;
+  FindPointerOwner();
 }
 
 void Window::MoveCursor(POINT client_position) {

@@ -1,4 +1,6 @@
 // The configuration file: a commented TOML file with every flag in it.
+//
+// What has no caller here is there for other titles and tools: docs/rooms.md lists it.
 #pragma once
 
 #include <filesystem>

@@ -8,6 +8,8 @@
 // seconds. What it was before comes back otherwise (zub/filesystem/saved_folder.h).
 //
 // An XUID argument is the caller's. A name that could lead out of its folder names no package.
+//
+// What has no caller here is there for other titles and tools: docs/rooms.md lists it.
 #pragma once
 
 #include <atomic>

@@ -3,6 +3,8 @@
 // It adds to the file system's file a position, reads and writes of guest memory, the running
 // directory listing and the completion ports. Its wait object is an event that every finished
 // operation sets.
+//
+// What has no caller here is there for other titles and tools: docs/rooms.md lists it.
 #pragma once
 
 #include <cstdint>

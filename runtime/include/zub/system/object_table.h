@@ -10,6 +10,8 @@
 // zub::GlobalMutex guards the entries. Only looking a handle up, which nearly every call of the
 // kernel begins with, goes without: it takes the one entry's lock for as long as it adds a
 // reference.
+//
+// What has no caller here is there for other titles and tools: docs/rooms.md lists it.
 #pragma once
 
 #include <array>

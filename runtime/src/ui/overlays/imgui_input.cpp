@@ -37,7 +37,7 @@ void ImGuiInput::ResetInputState() {
   io.ClearEventsQueue();
   io.ClearInputMouse();
   io.ClearInputKeys();
-  ImGui::ClearActiveID();  // or what was held down counts as clicked in the next frame
+  ImGui::ClearActiveID();  // or an item that was held down counts as clicked in the next frame
 }
 
 // Keys
@@ -55,6 +55,8 @@ void ImGuiInput::SendKey(uint16_t code, bool down) {
   }
   io.AddKeyEvent(key, down);
 }
+
+bool ImGuiInput::TakesKeys() const { return drawer_.wants_input(); }
 
 void ImGuiInput::OnKeyChar(KeyEvent& event) {
   ImGuiIO& io = drawer_.AcquireIo();

@@ -19,6 +19,7 @@ namespace {
 using cvar::FlagEntry;
 using cvar::Lifecycle;
 
+constexpr ImVec2 kSize{620, 480};
 constexpr float kCategoriesWidth = 160;
 constexpr float kFooterHeight = 30;
 constexpr float kLeafIndent = 8;
@@ -30,10 +31,10 @@ constexpr char kKeyBindingCategory[] = "Input/Keybinds";
 // Keys that play the controller, which count only in the mode for mouse and keyboard.
 constexpr char kControllerCategory[] = "Input/Keybinds/Controller";
 
-// By ImGui's mouse button.
+// Names by ImGui's numbers of the mouse buttons.
 constexpr const char* kMouseButtonNames[] = {"LMB", "RMB", "MMB"};
 
-// By lifecycle.
+// How a flag's lifecycle is shown, by its value.
 constexpr struct {
   ImVec4 color;
   const char* text;
@@ -52,7 +53,7 @@ bool ContainsIgnoringCase(std::string_view text, std::string_view part) {
   return !std::ranges::search(text, part, {}, LowerAscii, LowerAscii).empty();
 }
 
-// Behind a label that is too long for its column, rather than over it.
+// A value stands behind a label that is too long for its column, rather than over it.
 void MoveToValueColumn() {
   ImGui::SameLine();
   ImGui::SetCursorPosX(std::max(ImGui::GetCursorPosX(), kValueColumn));
@@ -93,10 +94,15 @@ struct SettingsDialog::CatNode {
 };
 
 void SettingsDialog::OnDraw(ImGuiIO& io) {
-  // In the middle: from ImGui's usual place, a small window would cut off the button that saves.
+  // The dialog opens in the middle: from ImGui's usual place, a small window would cut off the
+  // button that saves.
   ImGui::SetNextWindowPos({io.DisplaySize.x / 2, io.DisplaySize.y / 2}, ImGuiCond_FirstUseEver,
                           {0.5f, 0.5f});
-  ImGui::SetNextWindowSize({620, 480}, ImGuiCond_FirstUseEver);
+  ImGui::SetNextWindowSize(kSize, ImGuiCond_FirstUseEver);
+  // The least size makes the dialog usable again when a window that was tiny grows.
+  ImGui::SetNextWindowSizeConstraints(
+      {std::min(kSize.x / 2, io.DisplaySize.x), std::min(kSize.y / 2, io.DisplaySize.y)},
+      io.DisplaySize);
   ImGui::SetNextWindowBgAlpha(0.85f);
   if (ImGui::Begin("Settings##zub", nullptr, ImGuiWindowFlags_NoCollapse)) {
     ImGui::SetNextItemWidth(-1);
@@ -198,6 +204,7 @@ void SettingsDialog::DrawEditorRow(const FlagEntry& flag) {
 void SettingsDialog::DrawKeyBindingRow(const FlagEntry& flag) {
   const std::string key = cvar::GetFlagValue(flag.name);
   ImGui::Text("%-20s", flag.description.c_str());
+  WarnOfSharedKey(flag, key);
   MoveToValueColumn();
   if (rebinding_flag_ == flag.name) {
     ImGui::Button("Press any key...##v", {140, 0});
@@ -209,7 +216,6 @@ void SettingsDialog::DrawKeyBindingRow(const FlagEntry& flag) {
     ImGui::SameLine();
     if (ImGui::SmallButton("Reset##v")) cvar::SetFlagByName(flag.name, flag.default_value);
   }
-  WarnOfSharedKey(flag, key);
 }
 
 void SettingsDialog::AwaitKey(const FlagEntry& flag) {
@@ -217,13 +223,15 @@ void SettingsDialog::AwaitKey(const FlagEntry& flag) {
     if (!key_name.empty()) cvar::SetFlagByName(flag.name, key_name);
     rebinding_flag_.clear();
   };
-  if (ImGui::IsKeyPressed(ImGuiKey_Escape)) return rebinding_flag_.clear();
+  // Repeats do not count: a key that is held down was pressed for something else.
+  const auto is_pressed = [](ImGuiKey key) { return ImGui::IsKeyPressed(key, false); };
+  if (is_pressed(ImGuiKey_Escape)) return rebinding_flag_.clear();
   for (size_t button = 0; button < std::size(kMouseButtonNames); ++button) {
     if (ImGui::IsMouseClicked(button)) return bind(kMouseButtonNames[button]);
   }
   for (int number = ImGuiKey_NamedKey_BEGIN; number < ImGuiKey_NamedKey_END; ++number) {
     const auto key = static_cast<ImGuiKey>(number);
-    if (ImGui::IsKeyPressed(key)) return bind(KeyNameFromCode(VirtualKeyOf(key)));
+    if (is_pressed(key)) return bind(KeyNameFromCode(VirtualKeyOf(key)));
   }
 }
 

@@ -1,11 +1,11 @@
 // The aids that hide, mark and isolate materials.
 
 #include <algorithm>
-#include <bit>
 
 #include "d3d9/renderer/flags.h"
 #include "d3d9/resources/flags.h"
 #include "diagnostics/draw_aids.h"
+#include "shaders/magenta_ps.h"
 #include "shaders/shader_record.h"
 #include "zub/core/log.h"
 
@@ -16,18 +16,10 @@ constexpr uint64_t kFramesPerBlink = 12;
 constexpr size_t kMaxBlendConfigurations = 32;
 constexpr size_t kMaxIsolatedMaterials = 512;
 
-constexpr uint32_t kOne = std::bit_cast<uint32_t>(1.0f);
-// clang-format off
-constexpr DWORD kMagentaShader[] = {
-    0xFFFF0300,                                   // ps_3_0
-    0x05000051, 0xA00F0000, kOne, 0, kOne, kOne,  // def c0, 1, 0, 1, 1
-    0x02000001, 0x800F0800, 0xA0E40000,           // mov oC0, c0
-    0x0000FFFF};
-// clang-format on
-
 }  // namespace
 
-// The highlight blinks, but not in a pick: its box would fall between the wires.
+// The highlight blinks between wires and surface. During a pick it stays a surface, since the
+// pick's small box would fall between the wires.
 void DrawAids::BeginFrame(bool is_picked) {
   const bool is_wired = ++frame_ / kFramesPerBlink % 2 && !is_picked;
   highlight_fill_mode_ = is_wired ? D3DFILL_WIREFRAME : D3DFILL_SOLID;
@@ -36,7 +28,7 @@ void DrawAids::BeginFrame(bool is_picked) {
 IDirect3DPixelShader9* DrawAids::PixelShaderOf(const DrawStateSnapshot& draw) {
   if (Selects(FLAGS(qx4_d3d9_dbg_highlight_ps), draw)) {
     if (!highlight_shader_) {
-      device_.CreatePixelShader(kMagentaShader, highlight_shader_.ReleaseAndGetAddressOf());
+      device_.CreatePixelShader(magenta_ps, highlight_shader_.ReleaseAndGetAddressOf());
     }
     if (highlight_shader_) return highlight_shader_.Get();
   }
@@ -144,7 +136,7 @@ std::optional<uint32_t> DrawAids::DiscoveryIndexOf(const DrawStateSnapshot& draw
   return index;
 }
 
-// Speaks when the selection has changed, or the tracked sampler's texture has moved.
+// Logs the blend state when the selection has changed, or the tracked sampler's texture has moved.
 void DrawAids::VerifyBlend(const DrawStateSnapshot& draw, uint32_t sampler_usage) {
   const int32_t tracked = FLAGS(qx4_d3d9_dbg_blend_track_sampler);
   const bool tracks = tracked >= 0 && sampler_usage >> tracked % kSamplerCount & 1;

@@ -17,7 +17,7 @@ using zub::ui::MouseEvent;
 
 constexpr float kWheelNotch = 120;
 
-// The game's input driver holds the cursor while the mouse turns the view.
+// Has the game's input driver release the cursor, which it holds while the mouse turns the view.
 void TakeCursorFromGame(bool taken) {
   const zub::Runtime* const runtime = zub::Runtime::instance();
   if (runtime && runtime->input_system()) runtime->input_system()->SetOverlayOpen(taken);
@@ -53,10 +53,11 @@ void OverlayInput::Queue(Event event) {
 void OverlayInput::Toggle(std::atomic<bool>& is_shown) {
   const bool begins_to_listen = !shows_anything();
   is_shown = !is_shown;
+  window_.ForgetHeldKeys();
   window_.AcceptText(shows_anything());
   if (&is_shown == &shows_picker_) TakeCursorFromGame(is_shown);
   if (!begins_to_listen) return;
-  // What went down before the last window closed has gone up unseen.
+  // Keys that were down when the last window closed have gone up unseen.
   Queue([](ImGuiIO& io) {
     io.ClearEventsQueue();
     io.ClearInputKeys();
@@ -70,12 +71,12 @@ void OverlayInput::OnKeyDown(KeyEvent& event) {
       {VK_F2, shows_log_}, {VK_F3, shows_picker_}, {VK_F4, shows_renderer_window_}};
   for (const auto& [key, is_shown] : toggles) {
     if (event.key_code != key) continue;
-    if (!event.previously_down) Toggle(is_shown);
+    Toggle(is_shown);
     event.handled = true;
     return;
   }
 
-  // Only this thread may read the clipboard, so it does for every key that could paste.
+  // Only the UI thread may read the clipboard, so it does that for every key that could paste.
   if (takes_keys() && (event.control || event.key_code == VK_INSERT)) {
     Queue([this, text = platform::GetClipboardText()](ImGuiIO&) { pasted_text_ = text; });
   }

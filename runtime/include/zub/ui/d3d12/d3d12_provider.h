@@ -1,6 +1,8 @@
 // The program's one Direct3D 12 device, its one queue, and what the device can do.
 //
 // Nothing here changes after MakeInitialized, so every thread reads it without a lock.
+//
+// What has no caller here is there for other titles and tools: docs/rooms.md lists it.
 #pragma once
 
 #include <array>
@@ -72,7 +74,7 @@ class D3D12Provider final : public GraphicsProvider {
   SerializeRootSignatureFunction GetSerializeRootSignatureFunction() const {
     return serialize_root_signature_;
   }
-  // For listings of shaders. Each is null when its library is missing.
+  // These functions make listings of shaders. Each is null when its library is missing.
   DisassembleFunction GetDisassembleFunction() const { return disassemble_; }
   DxcCreateInstanceFunction GetDxilconvCreateInstanceFunction() const { return create_dxilconv_; }
   DxcCreateInstanceFunction GetDxcompilerCreateInstanceFunction() const {
@@ -80,7 +82,7 @@ class D3D12Provider final : public GraphicsProvider {
   }
 
  private:
-  // As they are when the device does not answer.
+  // What the device can do. The initial values hold where it does not answer.
   struct Features {
     D3D12_HEAP_FLAGS non_zeroed_heap_flag = D3D12_HEAP_FLAG_NONE;
     uint32_t sample_positions_tier = 0;
