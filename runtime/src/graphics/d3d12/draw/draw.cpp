@@ -172,7 +172,6 @@ bool D3D12CommandProcessor::RecordDraw(Draw& draw) {
     if (const char* failure = residency_->RequestMemexportRanges(draw)) {
       return DropDraw(draw, failure);
     }
-    memexport_readback_->BeginDraw();
   }
   if (const char* failure = ApplyTopology(draw)) return DropDraw(draw, failure);
   if (const char* failure = RecordDrawCommand(draw)) return DropDraw(draw, failure);
@@ -334,6 +333,8 @@ const char* D3D12CommandProcessor::RecordDrawCommand(const Draw& draw) {
          index_size == 2 ? DXGI_FORMAT_R16_UINT : DXGI_FORMAT_R32_UINT});
   }
 
+  // Both copies or none: nothing fails from here on.
+  if (draw.uses_memexport) memexport_readback_->BeginDraw();
   stage.Next(is_indexed ? "D3D12.IssueDraw.DrawIndexedSubmitBarriers"
                         : "D3D12.IssueDraw.DrawInstancedSubmitBarriers");
   shared_memory_->TransitionBuffer(draw.uses_memexport ? D3D12_RESOURCE_STATE_UNORDERED_ACCESS
