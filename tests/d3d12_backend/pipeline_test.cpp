@@ -206,7 +206,7 @@ TEST_F(BackendTest, NativeShadersThatCannotServeAreLeftForTranslatedOnes) {
       {.microcode_hash = HashOf(GuestScene::kPlainPixelShader), .offset = 40, .size = 40},
   };
   std::ranges::sort(index, {}, &d3d12::NativeDxilIndexEntry::microcode_hash);
-  const d3d12::NativeShaderCacheRegistrar registrar({frame, sizeof containers, index});
+  const d3d12::PrecompiledShaderCacheRegistrar registrar({frame, sizeof containers, index});
 
   for (const uint64_t hash : {uint64_t{1}, uint64_t{2}, uint64_t{3}, uint64_t{4}, UINT64_MAX}) {
     EXPECT_FALSE(d3d12::GetQx4NativeDxilBlob(hash));

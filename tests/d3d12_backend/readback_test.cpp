@@ -382,7 +382,7 @@ TEST_P(PathTest, QueriesCountTheGuestsSamples) {
   EXPECT_EQ(counter.End(), 17);
 }
 
-// On the ordered path the host has nothing to test by, and learns from the shader what has passed.
+// On the ROV path the host has nothing to test by, and learns from the shader what has passed.
 TEST_P(PathTest, QueriesCountWhatPassesEveryTest) {
   using enum xenos::CompareFunction;
   constexpr reg::DepthControl kDepth = {.depth_test_enable = true, .depth_function = kLess};

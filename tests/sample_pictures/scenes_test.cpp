@@ -284,7 +284,7 @@ void Start(PPCContext& ctx, uint8_t* base) {
 
 struct Path {
   const char* name;
-  bool is_native;
+  bool is_precompiled;
   bool uses_worker = false;
 };
 void PrintTo(const Path& path, std::ostream* out) { *out << path.name; }
@@ -297,10 +297,10 @@ INSTANTIATE_TEST_SUITE_P(, Scenes,
                          testing::PrintToStringParamName());
 
 TEST_P(Scenes, ShowWhatTheConsoleShows) {
-  const auto [name, is_native, uses_worker] = GetParam();
+  const auto [name, is_precompiled, uses_worker] = GetParam();
   zub::test::SetFlag("readback_resolve", "full");
   zub::test::SetFlag("async_shader_compilation", "false");
-  zub::test::SetFlag("qx4_d3d9", fmt::to_string(is_native));
+  zub::test::SetFlag("qx4_d3d9", fmt::to_string(is_precompiled));
   zub::test::SetFlag("qx4_d3d9_async", fmt::to_string(uses_worker));
 
   platform::graphics::RestrictAbilities([](platform::graphics::Abilities& driver) {
@@ -312,8 +312,8 @@ TEST_P(Scenes, ShowWhatTheConsoleShows) {
   zub::RuntimeConfig config;
   config.graphics_system = zub::graphics::MakeGraphicsSystem();
   config.post_init_hook = zub::InstallSystemModules;
-  config.native_rendering = is_native;
-  if (is_native) {
+  config.native_rendering = is_precompiled;
+  if (is_precompiled) {
     runtime.host() = {&context, &window};
   } else {
     ASSERT_EQ(config.graphics_system->SetupPresentation(nullptr), X_STATUS_SUCCESS);

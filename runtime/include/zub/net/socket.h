@@ -77,7 +77,7 @@ class XSocket : public XObject {
   SocketAddress NativeBindAddress(const SocketAddress& address) const;
   std::optional<QueuedPacket> TakeQueuedPacket();
   void LogSend(size_t length, int32_t result);
-  void LogSendTo(size_t length, const SocketAddress& destination, const SocketAddress& native,
+  void LogSendTo(size_t length, const SocketAddress& destination, const SocketAddress& host_side,
                  int32_t result);
 
   const std::unique_ptr<platform::Socket> host_socket_;

@@ -122,25 +122,25 @@ SocketAddress LeadToPeer(const SocketAddress& destination) {
       IsBroadcastLike(destination.address)) {
     return destination;
   }
-  SocketAddress native = destination;
+  SocketAddress host_side = destination;
   // Few routers send a packet for their own public address back into the house.
   if (FLAGS(xlive_web_bridge_loopback_same_public_ip) && IsPublicAddress(destination.address)) {
-    native.address = kLoopbackAddress;
+    host_side.address = kLoopbackAddress;
   }
-  const uint32_t offset = moved_ports.OffsetOf(native.address);
+  const uint32_t offset = moved_ports.OffsetOf(host_side.address);
   if (destination.port + offset <= UINT16_MAX) {
-    native.port += offset;
+    host_side.port += offset;
   } else if (static Once once; once.Take()) {
     ZUB_WARN(Sys,
              "XLive web bridge cannot rewrite loopback System Link port {} with offset {}; native "
              "port exceeds 65535",
              destination.port, offset);
   }
-  if (native.address != destination.address || native.port != destination.port) {
+  if (host_side.address != destination.address || host_side.port != destination.port) {
     ZUB_PACKET_LOG("XLive web bridge rewrote {}:{} to {}:{}", FormatIpv4(destination.address),
-                   destination.port, FormatIpv4(native.address), native.port);
+                   destination.port, FormatIpv4(host_side.address), host_side.port);
   }
-  return native;
+  return host_side;
 }
 
 void BridgeBroadcast(XSocket& socket, const Datagram& datagram) {

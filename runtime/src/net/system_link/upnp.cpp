@@ -152,7 +152,7 @@ std::optional<Clock::duration> KeepPortsMapped() {
 
 }  // namespace
 
-UpnpMapping::UpnpMapping(uint16_t native_port) : port_(native_port) {
+UpnpMapping::UpnpMapping(uint16_t host_port) : port_(host_port) {
   {
     const std::lock_guard lock(State().mutex);
     State().shares.insert(port_);

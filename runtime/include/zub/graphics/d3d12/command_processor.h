@@ -202,7 +202,7 @@ class D3D12CommandProcessor final : public CommandProcessor {
   bool RecordDraw(Draw& draw);
   bool ProcessPrimitives(Draw& draw);
   bool UpdateRenderTargets(Draw& draw);
-  void MarkNativeDraw(const Draw& draw);
+  void MarkPrecompiledDraw(const Draw& draw);
   bool BindState(Draw& draw, const std::atomic<ID3D12PipelineState*>& pipeline,
                  ID3D12RootSignature* root_signature);
   void ComputeViewportAndScissor(Draw& draw);

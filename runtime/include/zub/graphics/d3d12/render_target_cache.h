@@ -1,6 +1,6 @@
 // The EDRAM on a Direct3D 12 device.
 //
-// A buffer has the EDRAM's layout. On the interlocked path it is the EDRAM. On the host path the
+// A buffer has the EDRAM's layout. On the ROV path it is the EDRAM. On the host path the
 // contents live in render targets, and are dumped into the buffer when a resolve wants them. Either
 // way, resolves copy from the buffer into guest memory.
 //

@@ -7,7 +7,7 @@
 #include "diagnostics/hitch_log.h"
 #include "draw/constant_buffers.h"
 #include "draw/memory_residency.h"
-#include "draw/native_bindings.h"
+#include "draw/precompiled_bindings.h"
 #include "draw/resource_bindings.h"
 #include "draw/system_constants.h"
 #include "draw/title_workarounds.h"
@@ -161,7 +161,7 @@ bool D3D12CommandProcessor::RecordDraw(Draw& draw) {
     lacks_draws_ = true;
     return SkipDraw(draw, "async pipeline compilation pending");
   }
-  if (debug_markers_ && pipeline->description.is_native) MarkNativeDraw(draw);
+  if (debug_markers_ && pipeline->description.is_precompiled) MarkPrecompiledDraw(draw);
 
   if (!BindState(draw, pipeline->state, pipeline->root_signature)) {
     return DropDraw(draw, "UpdateBindings failed");
@@ -207,7 +207,7 @@ bool D3D12CommandProcessor::UpdateRenderTargets(Draw& draw) {
   return true;
 }
 
-void D3D12CommandProcessor::MarkNativeDraw(const Draw& draw) {
+void D3D12CommandProcessor::MarkPrecompiledDraw(const Draw& draw) {
   const reg::DepthControl depth = draw.depth_control;
   const char* name = !draw.pixel_shader ? "DEPTHPREPASS" : depth.depth_test_enable ? "3D" : "2D";
   InsertDebugMarker(fmt::format("QX4-{} VS={:016X} PS={:016X} ztest={} zwrite={}", name,
@@ -272,14 +272,14 @@ void D3D12CommandProcessor::ApplyDynamicRasterState(const Draw& draw) {
   const auto [left, top, width, height] = draw.scissor;
   recorder_.ApplyScissorRect({static_cast<LONG>(left), static_cast<LONG>(top),
                               static_cast<LONG>(left + width), static_cast<LONG>(top + height)});
-  // On the ordered path the two are system constants.
+  // On the ROV path the two are system constants.
   if (edram_is_rov_) return;
   recorder_.ApplyBlendFactor(GetBlendConstant(register_file_));
   recorder_.ApplyStencilReference(GetHostStencilRefMask(register_file_, draw).reference);
 }
 
 bool D3D12CommandProcessor::UpdateBindings(const Draw& draw, ID3D12RootSignature* root_signature) {
-  if (root_signature != root_signatures_->native()) {
+  if (root_signature != root_signatures_->precompiled()) {
     return bindings_->UpdateBindings(draw, root_signature);
   }
   return UpdateQx4NativeBindings(*this, *descriptor_heaps_, *constant_buffers_, draw,

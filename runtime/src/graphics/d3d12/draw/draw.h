@@ -46,7 +46,7 @@ struct Draw {
   // Depth control and colour mask, without what has no effect.
   reg::DepthControl depth_control{};
   uint32_t color_mask = 0;
-  BoundRenderTargets render_targets;  // none on the ordered path
+  BoundRenderTargets render_targets;  // none on the ROV path
 
   uint32_t used_texture_mask = 0;
   // Viewport and scissor, in the host's pixels.

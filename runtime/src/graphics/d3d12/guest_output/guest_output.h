@@ -8,7 +8,7 @@
 
 #include "command_processor/compute_pass.h"
 #include "guest_output/gamma_ramp_buffer.h"
-#include "guest_output/native_present.h"
+#include "guest_output/present_short_cuts.h"
 #include "guest_output/swap.h"
 #include "zub/core/log_limits.h"
 #include "zub/graphics/command_processor.h"
@@ -25,12 +25,12 @@ class GuestOutput {
   };
 
   explicit GuestOutput(D3D12CommandProcessor& processor)
-      : processor_(processor), gamma_ramp_(processor), native_present_(processor) {}
+      : processor_(processor), gamma_ramp_(processor), present_short_cuts_(processor) {}
 
   bool Initialize();
-  void OnSubmissionCompleted() { native_present_.OnSubmissionCompleted(); }
+  void OnSubmissionCompleted() { present_short_cuts_.OnSubmissionCompleted(); }
   // While the GPU is idle.
-  void ClearCache() { native_present_.ClearCache(); }
+  void ClearCache() { present_short_cuts_.ClearCache(); }
 
   GammaRampBuffer& gamma_ramp() { return gamma_ramp_; }
 
@@ -64,7 +64,7 @@ class GuestOutput {
 
   D3D12CommandProcessor& processor_;
   GammaRampBuffer gamma_ramp_;
-  NativePresent native_present_;
+  PresentShortCuts present_short_cuts_;
 
   std::array<std::array<ComputePass, 2>, 2> gamma_passes_;  // by ramp; the second gives luma
   ComputePass fxaa_;

@@ -14,8 +14,8 @@
 #include <vector>
 
 #include "pipeline_cache/creation_queue.h"
-#include "pipeline_cache/native_pipelines.h"
 #include "pipeline_cache/pipeline_description.h"
+#include "pipeline_cache/precompiled_pipelines.h"
 #include "pipeline_cache/shader_compiler.h"
 #include "pipeline_cache/shader_storage.h"
 #include "platform/d3d12.h"
@@ -103,11 +103,11 @@ class PipelineCache {
   D3D12CommandProcessor& processor_;
   RootSignatures& root_signatures_;
   ShaderCompiler compiler_;
-  NativePipelines native_pipelines_;
+  PrecompiledPipelines precompiled_pipelines_;
 
   std::unordered_map<uint64_t, std::unique_ptr<D3D12Shader>> shaders_;
   std::unordered_map<uint32_t, std::vector<uint32_t>> geometry_shaders_;
-  std::vector<uint8_t> depth_only_pixel_shader_;  // on the ordered path
+  std::vector<uint8_t> depth_only_pixel_shader_;  // on the ROV path
 
   std::unordered_map<PipelineDescription, Pipeline, DescriptionHash> pipelines_;
   Pipeline* current_pipeline_ = nullptr;  // the last draw's

@@ -118,7 +118,7 @@ void PipelineCache::LoadPipelines(const ShaderStorage::Contents& stored, bool bl
   }
   size_t count = stored.transfers.size();
   for (const PipelineDescription& description : stored.pipelines) {
-    if (description.is_native || pipelines_.contains(description)) continue;
+    if (description.is_precompiled || pipelines_.contains(description)) continue;
     const Translations translations = {
         FindValidTranslation(xenos::ShaderType::kVertex, description.vertex_shader_hash,
                              description.vertex_shader_modification),

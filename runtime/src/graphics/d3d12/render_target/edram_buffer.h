@@ -14,7 +14,7 @@ class EdramBuffer {
   // What has written it through unordered access since the last barrier.
   enum class Writes {
     kNone,
-    kInterlocked,  // draws, which the interlock orders among themselves
+    kRovDraws,  // draws, which the interlock orders among themselves
     kCompute,
   };
 

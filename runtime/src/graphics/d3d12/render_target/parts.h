@@ -25,7 +25,7 @@ struct D3D12RenderTargetCache::Parts {
   ResolveCopies copies{context, edram};
   ResolveProbe resolve_probe;
 
-  // The interlocked path.
+  // The ROV path.
   EdramClears edram_clears{context, edram};
 
   // The host path.

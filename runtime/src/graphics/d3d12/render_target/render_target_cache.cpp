@@ -167,8 +167,8 @@ bool D3D12RenderTargetCache::Update(bool is_rasterization_done,
                                     uint32_t normalized_color_mask, const Shader& vertex_shader,
                                     const Shader* pixel_shader) {
   // Before the draw takes its tiles, which the next one has to find taken.
-  const bool is_interlocked = path_ == RenderTargetPath::kRov;
-  if (is_interlocked && parts_->edram.CommitEdramBufferUavWrites(Writes::kCompute)) {
+  const bool is_rov_path = path_ == RenderTargetPath::kRov;
+  if (is_rov_path && parts_->edram.CommitEdramBufferUavWrites(Writes::kCompute)) {
     ResetTileOwnership();
   }
 
@@ -176,9 +176,9 @@ bool D3D12RenderTargetCache::Update(bool is_rasterization_done,
                                  normalized_color_mask, vertex_shader, pixel_shader)) {
     return false;
   }
-  if (is_interlocked) {
+  if (is_rov_path) {
     parts_->edram.SetEdramBufferState(D3D12_RESOURCE_STATE_UNORDERED_ACCESS);
-    parts_->edram.MarkEdramBufferModified(Writes::kInterlocked);
+    parts_->edram.MarkEdramBufferModified(Writes::kRovDraws);
     return true;
   }
   if (!parts_->transfers.ExecuteOwnershipTransfers(last_used())) return false;
@@ -192,7 +192,7 @@ void D3D12RenderTargetCache::MakeTransferPipelines(TransferPipelineKey key) {
 }
 
 void D3D12RenderTargetCache::RequestInterlockBarrier() {
-  if (parts_->edram.CommitEdramBufferUavWrites(Writes::kInterlocked)) ResetTileOwnership();
+  if (parts_->edram.CommitEdramBufferUavWrites(Writes::kRovDraws)) ResetTileOwnership();
 }
 
 bool D3D12RenderTargetCache::IsNewerOnGpu(uint32_t address, uint32_t length) const {

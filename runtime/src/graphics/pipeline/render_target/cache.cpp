@@ -33,7 +33,7 @@ uint32_t RenderTargetCache::ComputeRenderTargetHeight(uint32_t pitch_tiles,
 
 uint32_t RenderTargetCache::ColorResourceFormat(ColorTargetFormat format) const {
   if (!is_host_path()) {
-    // On the interlocked path only the size of a sample matters.
+    // On the ROV path only the size of a sample matters.
     format = Is64Bpp(format) ? ColorTargetFormat::k_16_16_16_16 : ColorTargetFormat::k_8_8_8_8;
   } else if (format == ColorTargetFormat::k_8_8_8_8_GAMMA) {
     format = GammaRenderTargetResourceFormat();

@@ -98,7 +98,7 @@ bool RenderTargetCache::Update(bool is_rasterization_done,
   }
 
   if (!is_host_path()) {
-    TakeInterlockedTiles(targets);
+    TakeRovTiles(targets);
     return true;
   }
   if (!TakeHostTiles(targets)) return false;
@@ -161,7 +161,7 @@ RenderTargetCache::DrawTargets RenderTargetCache::PickTargets(RenderTargetKey su
 }
 
 // The interlock orders only what falls on the same pixel of the screen.
-void RenderTargetCache::TakeInterlockedTiles(const DrawTargets& targets) {
+void RenderTargetCache::TakeRovTiles(const DrawTargets& targets) {
   bool reinterprets = false;
   for (const DrawTargets::Target& target : targets) {
     ForEachUnwrappedRun(target.key.base_tile, target.length_tiles,

@@ -39,7 +39,7 @@ enum class RenderTargetPath : uint32_t {
 };
 
 // How such a pixel shader stores a colour.
-struct InterlockColorPackInfo {
+struct RovColorPackInfo {
   std::array<float, 4> clamp;         // colour low, alpha low, colour high, alpha high; NaN: none
   std::array<uint32_t, 2> keep_mask;  // the bits of the two words that stay
 };
@@ -99,8 +99,8 @@ class RenderTargetCache {
   virtual ~RenderTargetCache() = default;
 
   // `write_mask` has red in bit 0.
-  static InterlockColorPackInfo ComputeInterlockColorPackInfo(xenos::ColorTargetFormat format,
-                                                              uint32_t write_mask);
+  static RovColorPackInfo ComputeInterlockColorPackInfo(xenos::ColorTargetFormat format,
+                                                        uint32_t write_mask);
 
   virtual RenderTargetPath RenderTargetPathInUse() const = 0;
   ResolutionScale draw_resolution_scale() const { return scale_; }
@@ -178,7 +178,7 @@ class RenderTargetCache {
   std::optional<RenderTargetKey> ReadSurface(reg::SurfaceInfo info) const;
   DrawTargets PickTargets(RenderTargetKey surface, reg::DepthControl depth_control,
                           uint32_t color_mask) const;
-  void TakeInterlockedTiles(const DrawTargets& targets);
+  void TakeRovTiles(const DrawTargets& targets);
   bool TakeHostTiles(const DrawTargets& targets);
   bool BoundSetServes(RenderTargetKey surface) const;
   void ForgetBoundRenderTargets();

@@ -11,9 +11,9 @@
 namespace zub::graphics::d3d12 {
 
 // Precompiled shaders need bindless resources: without those they have no root signature.
-class NativePipelines {
+class PrecompiledPipelines {
  public:
-  explicit NativePipelines(bool bindless) : bindless_(bindless) {}
+  explicit PrecompiledPipelines(bool bindless) : bindless_(bindless) {}
 
   // Whether a draw with a pixel shader should wait for its pipeline, to be offered below.
   bool WantsColorDraw(const Draw& draw) const;
@@ -25,7 +25,7 @@ class NativePipelines {
   // Why a draw cannot take precompiled shaders. Empty when it can.
   std::string_view FindObstacle(const Draw& draw, const PipelineDescription& description) const;
   static void LogNativeFallback(const Draw& draw, std::string_view obstacle);
-  static void LogNativePipeline(const Draw& draw);
+  static void LogPrecompiledPipeline(const Draw& draw);
 
   const bool bindless_;
   std::set<std::tuple<uint64_t, uint64_t, std::string_view>> logged_;

@@ -16,11 +16,11 @@ namespace zub::graphics::d3d12 {
 class D3D12CommandProcessor;
 struct Swap;
 
-class NativePresent {
+class PresentShortCuts {
  public:
   enum class Mode { kOff, kAuto, kDirectCopy, kShaderCopy };
 
-  explicit NativePresent(D3D12CommandProcessor& processor);
+  explicit PresentShortCuts(D3D12CommandProcessor& processor);
 
   bool Initialize();
   void OnSubmissionCompleted();

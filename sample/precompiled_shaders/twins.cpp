@@ -1,9 +1,9 @@
 // The shaders of sample/shaders once more, as an offline compiler would make them. Their constants
 // and interpolators are described there. The clear has none: rectangles are never drawn natively.
 
-#include "native_shaders/twin.h"
+#include "precompiled_shaders/twin.h"
 
-namespace sample::native {
+namespace sample::precompiled {
 namespace {
 
 using dxbc::Input;
@@ -175,4 +175,4 @@ std::vector<TwinOfFile> WriteTwins() {
   return twins;
 }
 
-}  // namespace sample::native
+}  // namespace sample::precompiled
