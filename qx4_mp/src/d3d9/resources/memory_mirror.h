@@ -63,6 +63,8 @@ class MemoryMirror {
   // For the destination of a resolve, when the guest asks for it: another thread may read
   // meanwhile. Returns how many writes have been noted before.
   uint64_t WatchResolve(GuestRange range);
+  // Since then, and not drained yet.
+  bool HasPendingWrite(uint64_t count_before, GuestRange range);
 
   // Once a frame. The result is good until the next call.
   const GuestWrites& DrainWrites();

@@ -89,11 +89,6 @@ void ResourceTracker::InvalidateRange(uint32_t address, uint32_t length) {
   if (!resources_ || !length) return;
   const GuestRange range{address & kPhysicalAddressMask, length};
   resources_->resolves.Invalidate(range);
-  ForgetTexels(range);
-}
-
-void ResourceTracker::ForgetTexels(GuestRange range) {
-  resources_->mirror.Forget(range);
   resources_->textures.Invalidate(range);
 }
 
@@ -193,12 +188,13 @@ uint64_t ResourceTracker::WatchResolve(const TextureFetchDesc& destination) {
 void ResourceTracker::ResolveColor(const TextureFetchDesc& destination, const ResolveArea& area,
                                    uint64_t writes_before, bool writeback) {
   if (!resources_) return;
-  IDirect3DTexture9* const texture =
-      resources_->resolves.CopyColor(destination, area, writes_before);
-  if (!texture) return;
-  if (writeback) ForgetTexels(resources_->writeback.ResolveWriteback(*texture, destination));
+  const ResolvedColor resolved = resources_->resolves.CopyColor(destination, area, writes_before);
+  if (!resolved.texture) return;
+  if (writeback) {
+    resources_->textures.Invalidate(resources_->writeback.ResolveWriteback(resolved, destination));
+  }
   if (FLAGS(qx4_d3d9_dbg_framediff)) {
-    DumpResolveComparison(resources_->device, *state_, *texture, destination);
+    DumpResolveComparison(resources_->device, *state_, *resolved.texture, destination);
   }
 }
 

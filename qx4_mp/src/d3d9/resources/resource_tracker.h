@@ -17,7 +17,6 @@
 namespace qx4::d3d9 {
 
 struct DeviceResources;
-struct GuestRange;
 struct TrackerState;
 
 class ResourceTracker {
@@ -87,7 +86,6 @@ class ResourceTracker {
   ~ResourceTracker();
 
   void DrainMemoryWrites();
-  void ForgetTexels(GuestRange range);
   void EvictUnusedResources();
 
   const std::unique_ptr<TrackerState> state_;
