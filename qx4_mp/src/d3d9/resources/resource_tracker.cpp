@@ -116,8 +116,9 @@ VertexStreamDesc ResourceTracker::last_vertex_source() const {
   return resources_ ? resources_->vertex_buffers.last_source() : VertexStreamDesc{};
 }
 
-IndexedVertices ResourceTracker::GetIndexBuffer(const IndexBufferDesc& desc, ItemRange drawn) {
-  return resources_ ? resources_->index_buffers.Get(desc, drawn) : IndexedVertices{};
+IndexedVertices ResourceTracker::GetIndexBuffer(const IndexBufferDesc& desc, ItemRange drawn,
+                                                const std::optional<SplitStrips>& strips) {
+  return resources_ ? resources_->index_buffers.Get(desc, drawn, strips) : IndexedVertices{};
 }
 
 // Textures

@@ -1,50 +1,86 @@
 // A buffer of the device that follows a guest's array, be it of vertices or of indices. It reaches
 // as far as draws have read, and doubles when one reads on.
 //
-// Nobody watches them, so a draw checks what it reads: by a hash of each block, once in a frame.
-// Games write on behind what they have drawn, through the same binding. So a block's hash covers
-// only what has been drawn from it, and the rest is taken when a draw reads it.
+// Nobody watches the array, so draws compare what they read with a copy, unless draws of this frame
+// have read all of it. Through one binding games write on behind what they have drawn, in front of
+// it and between.
 #pragma once
 
 #include <algorithm>
 #include <cstdint>
+#include <cstring>
+#include <memory>
 #include <utility>
-#include <vector>
 
 #include "d3d9/resources/requests.h"
+#include "zub/core/page_bitmap.h"
 
 namespace qx4::d3d9 {
 
-template <class Buffer, uint32_t kItemsPerBlock>
+// As the guest stores it, up to the last item that is drawn.
+struct GuestArray {
+  uint64_t SizeOf(uint32_t count) const { return uint64_t{count} * item_size + overhang; }
+
+  const uint8_t* items;
+  uint32_t item_size;
+  uint32_t overhang = 0;  // by which an item reaches into the next ones
+};
+
+template <class Buffer>
 class ArrayCopy {
  public:
   Buffer* buffer() const { return buffer_.Get(); }
   uint32_t capacity() const { return capacity_; }  // in items
+  // The guest's, as far as draws have read them.
+  const uint8_t* items() const { return items_.get(); }
 
   // For `needed` of the items that the guest's array has. create(count) makes a dynamic buffer, or
   // none: then it is false.
   template <class Create>
-  bool MakeRoom(uint32_t needed, uint32_t available, Create create) {
+  bool MakeRoom(uint32_t needed, uint32_t available, const GuestArray& array, Create create) {
     if (needed <= capacity_) return true;
     const uint32_t capacity = std::min(std::max(needed, 2 * capacity_), available);
     SetBuffer(create(capacity), capacity);
+    if (capacity_) items_ = std::make_unique_for_overwrite<uint8_t[]>(array.SizeOf(capacity_));
     return capacity_ != 0;
   }
 
-  // Brings the items into the buffer as far as it lacks them. hash(range) is that of the guest's,
-  // and convert(range, destination) writes them. False when the buffer cannot be written.
-  template <class Hash, class Convert>
-  bool Update(ItemRange items, uint32_t item_size, uint64_t frame, Hash hash, Convert convert) {
-    const auto [missing, replaces] = TakeMissing(items, frame, hash);
+  // Takes the items as they are, when some are new to this frame. Returns how many bytes it has
+  // looked at.
+  uint64_t Read(ItemRange drawn, const GuestArray& array, uint64_t frame) {
+    if (std::exchange(last_frame_, frame) != frame) {
+      ++frames_;
+      read_.Assign(All(), false);
+    }
+    const zub::PageRange items = PagesOf(drawn);
+    if (read_.AllAre(items, true)) return 0;
+    read_.Assign(items, true);
+    // What an item has in common with the next one could change under that.
+    if (array.overhang || HasChanged(items, array)) DropContents();
+    written_.ForEachRun(items, false, [&](zub::PageRange run) {
+      const uint64_t offset = uint64_t{run.first} * array.item_size;
+      std::memcpy(&items_[offset], array.items + offset, array.SizeOf(run.count));
+    });
+    return array.SizeOf(items.count);
+  }
+
+  // Brings into the buffer what it lacks of items that have been read. convert(range, all items,
+  // destination) writes them. False when the buffer cannot be written.
+  template <class Convert>
+  bool Write(ItemRange drawn, uint32_t item_size, Convert convert) {
+    const uint32_t first = written_.NextUnsetRange(PagesOf(drawn)).first;
+    const ItemRange missing{first, drawn.end};
     if (missing.empty()) return true;
     void* data;
     if (FAILED(buffer_->Lock(missing.first * item_size, missing.count() * item_size, &data,
-                             replaces ? D3DLOCK_DISCARD : D3DLOCK_NOOVERWRITE))) {
+                             is_outdated_ ? D3DLOCK_DISCARD : D3DLOCK_NOOVERWRITE))) {
       SetBuffer(nullptr, 0);
       return false;
     }
-    convert(missing, static_cast<uint8_t*>(data));
+    is_outdated_ = false;
+    convert(missing, items_.get(), static_cast<uint8_t*>(data));
     buffer_->Unlock();
+    written_.Assign(PagesOf(missing), true);
     return true;
   }
 
@@ -60,51 +96,38 @@ class ArrayCopy {
  private:
   static constexpr uint64_t kLongestPause = 600;
 
-  struct Block {
-    uint64_t hash = 0;   // of the items up to `end`
-    uint64_t frame = 0;  // that has checked it last
-    uint32_t end = 0;    // 0: the buffer has none of it
-  };
-  struct Missing {
-    ItemRange items;
-    bool replaces = false;  // others, which earlier draws may still read
-  };
+  static zub::PageRange PagesOf(ItemRange items) { return {items.first, items.count()}; }
+  zub::PageRange All() const { return {0, capacity_}; }
 
-  template <class Hash>
-  Missing TakeMissing(ItemRange items, uint64_t frame, Hash hash) {
-    frames_ += std::exchange(last_frame_, frame) != frame;
-    ItemRange missing;
-    for (uint32_t i = items.first / kItemsPerBlock; i * kItemsPerBlock < items.end; ++i) {
-      Block& block = blocks_[i];
-      const uint32_t first = i * kItemsPerBlock;
-      const uint32_t end = std::min(items.end, first + kItemsPerBlock);
-      // A block between missing ones is written too, and so must not have changed.
-      if (block.frame == frame && end <= block.end && missing.empty()) continue;
-      // Before the old items are checked, since the guest may write meanwhile.
-      const uint64_t grown_hash = end > block.end ? hash(ItemRange{first, end}) : 0;
-      if (block.end && hash(ItemRange{first, block.end}) != block.hash) {
-        std::ranges::fill(blocks_, Block{});
-        was_rewritten_ = true;
-        return {TakeMissing(items, frame, hash).items, true};
-      }
-      block.frame = frame;
-      if (end <= block.end) continue;
-      if (missing.empty()) missing.first = std::max(first, block.end);
-      missing.end = end;
-      block = {grown_hash, frame, end};
-    }
-    return {missing};
+  bool HasChanged(zub::PageRange items, const GuestArray& array) const {
+    bool has_changed = false;
+    written_.ForEachRun(items, true, [&](zub::PageRange run) {
+      const uint64_t offset = uint64_t{run.first} * array.item_size;
+      has_changed |= std::memcmp(&items_[offset], array.items + offset, array.SizeOf(run.count));
+    });
+    return has_changed;
+  }
+
+  // Earlier draws may still read the buffer, so it gets other memory.
+  void DropContents() {
+    written_.Assign(All(), false);
+    is_outdated_ = was_rewritten_ = true;
   }
 
   void SetBuffer(platform::ComPtr<Buffer> buffer, uint32_t capacity) {
     buffer_ = std::move(buffer);
     capacity_ = buffer_ ? capacity : 0;
-    blocks_.assign(capacity_ / kItemsPerBlock + 1, {});
+    read_ = zub::PageBitmap(capacity_);
+    written_ = zub::PageBitmap(capacity_);
+    is_outdated_ = false;
   }
 
   platform::ComPtr<Buffer> buffer_;
   uint32_t capacity_ = 0;
-  std::vector<Block> blocks_;
+  std::unique_ptr<uint8_t[]> items_;
+  zub::PageBitmap read_;      // in the last frame
+  zub::PageBitmap written_;   // into the buffer
+  bool is_outdated_ = false;  // the buffer, all of it
   bool was_rewritten_ = false;
   uint64_t frames_ = 0;  // in which it was drawn from
   uint64_t last_frame_ = 0;
