@@ -51,7 +51,7 @@ struct SessionInfo {
   uint8_t key[16];
 };
 
-// These tell the web service, where there is one, and wait for it.
+// The web service, where there is one, hears of it in the background.
 class NetSession {
  public:
   bool Host(uint32_t slots);

@@ -34,6 +34,10 @@ class GuestClockTest : public testing::Test {
     GuestClock::SetGuestTicksPerSecond(50'000'000);
     GuestClock::SetFileTimeBase(zub::thread::QuerySystemFileTime());
   }
+  static void StartUnscaled() {
+    FLAGS(clock_no_scaling) = true;
+    GuestClock::SetGuestTicksPerSecond(50'000'000);
+  }
 };
 
 TEST_F(GuestClockTest, AllThreeTimesFollowTheHost) {
@@ -81,7 +85,7 @@ TEST_F(GuestClockTest, SystemTimeCanBeSet) {
 }
 
 TEST_F(GuestClockTest, UptimeStopsAtItsEnd) {
-  FLAGS(clock_no_scaling) = true;
+  StartUnscaled();
   GuestClock::SetFileTimeBase(zub::thread::QuerySystemFileTime() - 50ull * 86400 * 10'000'000);
   EXPECT_EQ(GuestClock::ReadGuestUptimeMillis(), 0xFFFFFFFFu);
 }
@@ -110,7 +114,10 @@ TEST_F(GuestClockTest, ScalesTimeouts) {
 }
 
 TEST_F(GuestClockTest, WithoutScalingTheHostsTimeHolds) {
+  // A clock that runs already would jump.
   FLAGS(clock_no_scaling) = true;
+  EXPECT_LT(GuestClock::ReadGuestTicks(), GuestClock::ReadHostTicks());
+  StartUnscaled();
   GuestClock::SetTimeScale(2.0);
   EXPECT_EQ(GuestClock::TimeScale(), 1.0);
   const uint64_t host_time = zub::thread::QuerySystemFileTime();

@@ -156,8 +156,10 @@ TEST_F(GraphicsSystemTest, NoLoopOfTheGuestsKeepsItFromEnding) {
   });
   Submit(Operation(PM4_INTERRUPT, {1}) + Operation(PM4_WAIT_REG_MEM, {0, 0, 0, 0, ~0u}));
   ASSERT_TRUE(Eventually([] { return called.load(); }));
+  const uint64_t start = thread::TickCountMillis();
   gpu.Shutdown();
   EXPECT_EQ(gpu.command_processor(), nullptr);
+  EXPECT_LT(thread::TickCountMillis() - start, 1000u) << "that is all that closing the game gets";
 }
 
 TEST_F(GraphicsSystemTest, EndsDuringAWaitThatNothingAnswers) {

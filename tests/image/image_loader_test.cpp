@@ -247,17 +247,19 @@ TEST_F(ImageLoader, SaysWhyItRefusesAnImage) {
   const struct {
     uint32_t size;
     uint32_t function;
-    X_STATUS status;
-  } programs[] = {{0x50000, 0x82020010, X_STATUS_SUCCESS},
-                  {0x40000, 0x82020010, X_STATUS_INVALID_IMAGE_FORMAT},
-                  {0x60000, 0x82020010, X_STATUS_INVALID_IMAGE_FORMAT},
-                  {0x50000, 0x82020020, X_STATUS_INVALID_IMAGE_FORMAT}};
-  for (const auto& [size, function, status] : programs) {
+    const char* reason;
+  } programs[] = {{0x50000, 0x82020010, ""},
+                  {0x40000, 0x82020010, "it is not the image that this program was made from"},
+                  {0x60000, 0x82020010, "it is not the image that this program was made from"},
+                  {0x50000, 0x82020020, "func_mappings has no row for its entry point, 82020010"}};
+  for (const auto& [size, function, reason] : programs) {
     const GuestFunctionMapping functions[] = {{0x82020000}, {function}, {}};
     const PPCImageInfo program = {
         .image_base = 0x82000000, .image_size = size, .func_mappings = functions};
     load = runtime::MakeGuestImageLoader({&memory, &file_system, &export_tables, &program});
-    EXPECT_EQ(Load(plain), status);
+    testing::internal::CaptureStderr();
+    EXPECT_EQ(Load(plain), *reason ? X_STATUS_INVALID_IMAGE_FORMAT : X_STATUS_SUCCESS);
+    EXPECT_THAT(testing::internal::GetCapturedStderr(), testing::HasSubstr(reason));
   }
 }
 

@@ -61,28 +61,38 @@ TEST_F(LockExports, ThreadsThatWaitForALockCanBeEnded) {
 
 // On the console it is on another processor, so also a thread that has disabled interrupts waits.
 TEST_F(LockExports, AThreadThatWaitsForALockLetsItsOwnerGoOn) {
-  guest.Run([&] {
-    const auto lock = guest.New<be_u32>();
-    const auto in_section = [](auto body) {
-      PPCContext& context = *system::GuestThreadState::Current()->context();
-      guest::DisableGuestInterrupts(context);
-      body();
-      EXPECT_EQ(guest::ReadGuestMsr(), 0u);
-      guest::RestoreGuestInterrupts(context, 0x8000);
-    };
-    guest.Call("KeAcquireSpinLockAtRaisedIrql", lock);
-    std::atomic<bool> waits = false;
-    const auto waiter = guest.Start([&] {
-      in_section([&] {
-        waits = true;
+  const auto read_write_lock = guest.New<ERWLOCK>();
+  const auto lock = read_write_lock.member(&ERWLOCK::spin_lock);
+  const std::function<void()> waits_of[] = {
+      [&] {
         guest.Call("KfAcquireSpinLock", lock);
         guest.Call("KfReleaseSpinLock", lock, 0);
+      },
+      [&] { guest.Call("ExAcquireReadWriteLockExclusive", read_write_lock); },
+  };
+  const auto in_section = [](auto body) {
+    PPCContext& context = *system::GuestThreadState::Current()->context();
+    guest::DisableGuestInterrupts(context);
+    body();
+    EXPECT_EQ(guest::ReadGuestMsr(), 0u);
+    guest::RestoreGuestInterrupts(context, 0x8000);
+  };
+  guest.Run([&] {
+    guest.Call("ExInitializeReadWriteLock", read_write_lock);
+    for (const auto& wait : waits_of) {
+      guest.Call("KeAcquireSpinLockAtRaisedIrql", lock);
+      std::atomic<bool> waits = false;
+      const auto waiter = guest.Start([&] {
+        in_section([&] {
+          waits = true;
+          wait();
+        });
       });
-    });
-    ASSERT_TRUE(test::Eventually([&] { return waits.load(); }));
-    in_section([] {});  // as its atomic updates are
-    guest.Call("KeReleaseSpinLockFromRaisedIrql", lock);
-    GuestKernel::Join(waiter);
+      ASSERT_TRUE(test::Eventually([&] { return waits.load(); }));
+      in_section([] {});  // as its atomic updates are, and its writes to pages that are watched
+      guest.Call("KeReleaseSpinLockFromRaisedIrql", lock);
+      GuestKernel::Join(waiter);
+    }
   });
 }
 

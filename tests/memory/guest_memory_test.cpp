@@ -218,6 +218,14 @@ TEST_F(GuestMemoryTest, PhysicalMemoryIsSharedByItsViews) {
   EXPECT_TRUE(memory.GetPhysicalHeap()->QuerySize(0x1FC80000, &size));
   EXPECT_EQ(size, 0u);
 
+  // Memory of the other view: this one's own pages stay.
+  ASSERT_TRUE(small.AllocFixed(0xE0000000, 0x1000, 0, kBoth, kReadWrite));
+  ASSERT_TRUE(large.AllocFixed(third, 0x10000, 0, kBoth, kReadWrite));
+  EXPECT_FALSE(small.Release(0xE0000000 + 0x1FC80000 - 0x1000));
+  EXPECT_EQ(RegionAt(0xE0000000).state, kBoth);
+  ASSERT_TRUE(large.AllocFixed(third, 0x10000, 0, kCommit, kReadWrite));
+  ASSERT_TRUE(large.Release(third));
+
   // When the view cannot take the pages, physical memory gets them back.
   ASSERT_TRUE(large.AllocFixed(third, 0x10000, 0, kReserve, 0));
   ASSERT_TRUE(memory.GetPhysicalHeap()->Release(0x1FC80000));

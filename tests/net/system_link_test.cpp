@@ -1,7 +1,10 @@
 // The bridge and the router's mappings, in a network of the test's own.
 
+#include <arpa/inet.h>
 #include <linux/capability.h>
+#include <netinet/in.h>
 #include <signal.h>
+#include <sys/socket.h>
 #include <sys/syscall.h>
 #include <unistd.h>
 
@@ -39,6 +42,52 @@ class Peer {
 
  private:
   const std::unique_ptr<platform::Socket> socket_ = platform::Socket::Create(2, 2, 17);
+};
+
+constexpr auto kLease = std::chrono::seconds(60);
+
+// Answers every search for a router, and then describes itself without end.
+class EndlessDevice {
+ public:
+  EndlessDevice() {
+    const ip_mreqn group{.imr_multiaddr = {inet_addr("239.255.255.250")},
+                         .imr_address = {inet_addr("10.77.0.1")}};
+    const sockaddr_in port{.sin_family = AF_INET, .sin_port = htons(1900)};
+    EXPECT_EQ(setsockopt(search_, IPPROTO_IP, IP_ADD_MEMBERSHIP, &group, sizeof(group)), 0);
+    EXPECT_EQ(bind(search_, reinterpret_cast<const sockaddr*>(&port), sizeof(port)), 0);
+    EXPECT_TRUE(listener_->Bind(At("10.77.0.1", 5000)));
+    EXPECT_TRUE(listener_->Listen(1));
+    thread_ = std::thread([this] { Answer(); });
+  }
+  ~EndlessDevice() {
+    listener_->Close();
+    thread_.join();
+    close(search_);
+  }
+
+  std::atomic<size_t> sent{0};
+
+ private:
+  void Answer() {
+    constexpr std::string_view kAnswer =
+        "HTTP/1.1 200 OK\r\nLocation: http://10.77.0.1:5000/\r\n\r\n";
+    const std::vector<uint8_t> spaces(1 << 16, ' ');
+    sockaddr_in asker;
+    socklen_t size = sizeof(asker);
+    uint8_t question[1024];
+    recvfrom(search_, question, sizeof(question), 0, reinterpret_cast<sockaddr*>(&asker), &size);
+    sendto(search_, kAnswer.data(), kAnswer.size(), 0, reinterpret_cast<sockaddr*>(&asker), size);
+    SocketAddress client;
+    const auto connection = listener_->Accept(client);
+    if (!connection) return;
+    connection->Receive(question, 0);
+    connection->Send(Bytes("HTTP/1.1 200 OK\r\n\r\n"), 0);
+    while (connection->Send(spaces, 0) > 0) sent += spaces.size();
+  }
+
+  const int search_ = socket(AF_INET, SOCK_DGRAM, 0);
+  const std::unique_ptr<platform::Socket> listener_ = platform::Socket::Create(2, 1, 6);
+  std::thread thread_;
 };
 
 class SystemLinkTest : public OwnNetworkTest {
@@ -188,23 +237,37 @@ TEST_F(SystemLinkTest, AdvertisesWhatTheTitleAnswers) {
   }));
 }
 
-TEST_F(SystemLinkTest, RefreshesItsListBetweenSessionsAndNeverWaitsForIt) {
+TEST_F(SystemLinkTest, KeepsItsListWhileItSearchesAndNeverWaitsForIt) {
   NetplayService& service = console->service;
   List("127.0.0.2", 1001);
   const auto socket = Open("0.0.0.0", 1000, true);
   const auto broadcast = [&] { Send(socket, R"(infoResponse\xnkid\1)", At("10.77.0.255", 1001)); };
+  const auto repeated = [&] {
+    AwaitBackground();
+    return console->log.Count("broadcast to 1 host(s)");
+  };
   broadcast();
-  ASSERT_TRUE(console->log.Await("broadcast to 1 host(s)"));
+  EXPECT_EQ(repeated(), 1u);
   console->client.JoinSession(1, {OnlineConsole::kXuid}, {});
   console->client.NoteMapShutdown();
   SetFlag("xlive_web_bridge_broadcast_cache_ms", "250");
   std::this_thread::sleep_for(std::chrono::milliseconds(250));
   broadcast();
-  console->client.LeaveSession(1, {OnlineConsole::kXuid});
-  AwaitBackground();
+  EXPECT_EQ(repeated(), 2u) << "from the old list, in a match";
   EXPECT_THAT(service.TakeRequests(), testing::Contains(HasSubstr("search")).Times(1));
 
+  console->client.LeaveSession(1, {OnlineConsole::kXuid});
+  service.ForgetEverything();
+  broadcast();
+  EXPECT_EQ(repeated(), 2u) << "that match is over";
+  List("127.0.0.2", 1001);
+  std::this_thread::sleep_for(std::chrono::milliseconds(1250));
+  broadcast();
+  EXPECT_EQ(repeated(), 3u) << "after a pause, another has begun";
+
+  std::this_thread::sleep_for(std::chrono::milliseconds(250));
   service.Script(".*", NetplayService::kHang);
+  service.TakeRequests();
   EXPECT_LT(SecondsOf([&] {
               broadcast();
               EXPECT_TRUE(Eventually([&] { return service.request_count(); }));
@@ -212,8 +275,6 @@ TEST_F(SystemLinkTest, RefreshesItsListBetweenSessionsAndNeverWaitsForIt) {
               ShutdownBroadcastBridge();
             }),
             5);
-  EXPECT_EQ(console->log.Count("broadcast to 1 host(s)"), 23u);
-  EXPECT_EQ(console->log.Count("session cache (background)"), 1u);
 }
 
 TEST_F(SystemLinkTest, KeepsAPortMappedWhileASocketHasIt) {
@@ -221,6 +282,11 @@ TEST_F(SystemLinkTest, KeepsAPortMappedWhileASocketHasIt) {
   const UpnpRouter router;
   SetFlag("systemlink_upnp_enabled", "true");
   SetFlag("systemlink_upnp_description", "<Ada & Co>");
+  const auto send_from_afar = [](std::string_view text) {
+    const OnHost world("198.51.100.2");
+    Peer("0.0.0.0", 4000).Send(text, At("198.51.100.1", 1001));
+  };
+  send_from_afar("too early");
   object_ref<XSocket> first, second, unmapped, other;
   {
     const OnHost home("10.77.0.2");
@@ -234,10 +300,7 @@ TEST_F(SystemLinkTest, KeepsAPortMappedWhileASocketHasIt) {
   EXPECT_EQ(console->log.Count("System Link UPnP mapped UDP 1001"), 1u);
   EXPECT_THAT(router.Mappings(),
               testing::UnorderedElementsAre("1001 10.77.0.2:1001", "1013 10.77.0.2:1013"));
-  {
-    const OnHost world("198.51.100.2");
-    Peer("0.0.0.0", 4000).Send("from afar", At("198.51.100.1", 1001));
-  }
+  send_from_afar("from afar");
   EXPECT_EQ(Receive(second), "198.51.100.2:4000 from afar");
 
   second->Close();
@@ -257,7 +320,7 @@ TEST_F(SystemLinkTest, LeavesAnotherMachineItsMapping) {
   const UpnpRouter router;
   {
     const OnHost other("10.77.0.3");
-    ASSERT_TRUE(platform::PortMapper().Add(1001, "10.77.0.3", "another player").succeeded);
+    ASSERT_TRUE(platform::PortMapper().Add(1001, "10.77.0.3", "another player", kLease).succeeded);
   }
   SetFlag("systemlink_upnp_enabled", "true");
   object_ref<XSocket> socket;
@@ -269,6 +332,15 @@ TEST_F(SystemLinkTest, LeavesAnotherMachineItsMapping) {
   EXPECT_EQ(console->log.Count("--systemlink_port_offset=1000"), 1u);
   ShutdownUpnpMappings();
   EXPECT_THAT(router.Mappings(), ElementsAre("1001 10.77.0.3:1001"));
+}
+
+TEST_F(SystemLinkTest, ReadsOnlySoMuchOfWhatCallsItselfARouter) {
+  const EndlessDevice device;
+  SetFlag("systemlink_upnp_enabled", "true");
+  const auto socket = Open("0.0.0.0", 1001);
+  EXPECT_TRUE(console->log.Await("System Link UPnP failed to map UDP port 1001"));
+  EXPECT_GT(device.sent, 0u);
+  EXPECT_LT(device.sent, 32u << 20);
 }
 
 TEST_F(SystemLinkTest, DoesWithoutARouter) {

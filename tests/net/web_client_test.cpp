@@ -69,7 +69,7 @@ TEST_F(WebClientTest, FindsTheServiceByAnyFormOfItsAddress) {
                {"file:///etc", "file:///etc/", "whoami failed"},
                {service.url() + "moved", service.url() + "moved/", "registered"}};
   service.Script("GET moved/whoami", 302, "/whoami");
-  service.Script("POST moved/players", 307, "/players");
+  service.Script("POST moved/players", 301, "/players");
   for (const auto& [flag, address, reason] : cases) {
     SetFlag("xlive_web_api_address", flag);
     const XLiveWebStatus status = client.GetStatus(true);
@@ -91,9 +91,8 @@ TEST_F(WebClientTest, TellsWhatIsWrongWithTheService) {
                {"GET whoami", 200, "", "whoami address failed (HTTP 200)"},
                {"GET whoami", 200, R"({"address":"::1"})", "whoami address failed (HTTP 200)"},
                {"GET whoami", 200, "<html>\xFF", "whoami parse failed (HTTP 200)"},
-               {"GET whoami", 200, std::string(2 << 20, '['), "whoami parse failed (HTTP 200)"},
                {"GET whoami", 302, "/whoami", "whoami failed"},
-               {"GET whoami", NetplayService::kFlood, "", "whoami failed"},
+               {"GET whoami", NetplayService::kFlood, "", "whoami failed (HTTP 200)"},
                {"POST players", 403, "", "player registration failed (HTTP 403)"}};
   for (const auto& [request, status, body, reason] : cases) {
     service.ClearScripts();
@@ -110,9 +109,11 @@ TEST_F(WebClientTest, TellsWhatIsWrongWithTheService) {
 
 TEST_F(WebClientTest, GivesUpASilentServiceAndAnEndlessOne) {
   SetFlag("xlive_web_timeout_ms", "200");
-  for (const int manner : {NetplayService::kTrickle, NetplayService::kHang}) {
+  for (const auto& [manner, reason] :
+       {std::pair(NetplayService::kTrickle, "whoami failed (HTTP 200)"),
+        {NetplayService::kHang, "whoami failed"}}) {
     service.Script("GET whoami", manner);
-    EXPECT_EQ(Probe(), "whoami failed");
+    EXPECT_EQ(Probe(), reason);
     EXPECT_EQ(service.TakeRequests().size(), 1u);
   }
 }
@@ -239,7 +240,6 @@ TEST_F(WebClientTest, AdvertisesAHostedSession) {
   EXPECT_THAT(
       service.TakeRequests(),
       ElementsAre(
-          "GET whoami",
           fmt::format(R"(POST title/00000000/sessions {{"flags":41,"hostAddress":"203.0.113.7",)"
                       R"("macAddress":"021122334455","mediaId":"00000000","port":1001,)"
                       R"("privateSlotsCount":2,"publicSlotsCount":4,"sessionId":"{:016X}",)"
@@ -247,7 +247,8 @@ TEST_F(WebClientTest, AdvertisesAHostedSession) {
                       id),
           "POST " + PathOf(id) + R"(/join {"privateSlots":[false],"xuids":["B100001122334455"]})",
           "GET " + PathOf(id), StartsWith("POST " + PathOf(id) + "/properties")));
-  EXPECT_EQ(log.Count("host=203.0.113.7:1001 slots public=4 private=2 flags=00000029"), 1u);
+  EXPECT_EQ(log.Count("host=203.0.113.7:1001 slots public=4 private=2 flags=00000021->00000029"),
+            1u);
   EXPECT_EQ(log.Count("count after session join: filled=1/0 open=3/2"), 1u);
   EXPECT_TRUE(client.IsCreatedSession(id) && client.IsInSession());
 
@@ -331,6 +332,67 @@ TEST_F(WebClientTest, RegistersAgainWhereThePlayerIsUnknown) {
   EXPECT_THAT(requests, Not(Contains(HasSubstr("/sessions {")))) << "the session is still there";
 }
 
+TEST_F(WebClientTest, IsRegisteredAgainWhileItPlaysAtAnotherMachines) {
+  SetFlag("xlive_web_bridge_broadcast_cache_ms", "250");
+  const auto is_known = [&] {
+    return Eventually([&] {
+      const auto found = client.GetSession(0xAB);
+      return found && found->filled_public_slots_count == 2 &&
+             client.FindPlayerByAddress(0x7F000001);
+    });
+  };
+  AddOtherSession();
+  client.JoinSession(0xAB, {1, kXuid}, {});
+  EXPECT_TRUE(is_known());
+  service.ForgetEverything();
+  AwaitBackground();
+  AddOtherSession();
+  EXPECT_TRUE(is_known()) << "after the service has restarted";
+}
+
+TEST_F(WebClientTest, SaysOnceWhatIsRefused) {
+  SetFlag("xlive_web_bridge_broadcast_cache_ms", "250");
+  GoOnline();
+  service.Script("POST .*/sessions", 403);
+  Host();
+  size_t attempts = 0;
+  EXPECT_TRUE(Eventually([&] {
+    for (const std::string& request : service.TakeRequests()) attempts += request.ends_with("}");
+    return attempts >= 3;
+  }));
+  EXPECT_EQ(log.Count("XLive web session create failed (HTTP 403)"), 1u);
+  EXPECT_EQ(log.Count("is gone from the service"), 0u);
+}
+
+TEST_F(WebClientTest, FindsMatchesBesideOneWithEndlessProperties) {
+  AddOtherSession();
+  service.AddSession({{"id", "00000000000000AC"}, {"hostAddress", "10.1.2.4"}});
+  service.Script("GET .*AB/properties", NetplayService::kFlood);
+  for (int i = 0; i < 2; ++i) EXPECT_EQ(client.SearchSessions(0, 8, 1, false).size(), 2u);
+  EXPECT_EQ(log.Count("XLive web session properties get failed (HTTP 200)"), 1u);
+}
+
+TEST_F(WebClientTest, AnswersBetweenTwoRequestsOfAnAnnouncement) {
+  constexpr size_t kSessions = 100;
+  GoOnline();
+  for (size_t i = 0; i < kSessions; ++i) client.CreateSession(*NewSession());
+  ASSERT_TRUE(Eventually([&] { return service.request_count() != 0; }));
+  client.FindPlayerByAddress(1);
+  EXPECT_LT(service.SessionIds().size(), kSessions);
+}
+
+// The service is away, and then it is switched off.
+TEST_F(WebClientTest, RestsWhileItWaits) {
+  constexpr double kLongest = 0.2;  // of a processor
+  SetFlag("xlive_web_bridge_broadcast_cache_ms", "250");
+  service.Script(".*", 503);
+  Host();
+  SetFlag("xlive_web_enabled", "false");
+  const std::clock_t start = std::clock();
+  std::this_thread::sleep_for(std::chrono::seconds(6));
+  EXPECT_LT(std::clock() - start, 6 * kLongest * CLOCKS_PER_SEC);
+}
+
 TEST_F(WebClientTest, SearchesAsFarAsAsked) {
   GoOnline();
   Json answer = {7, {{"id", "x"}}, {{"id", "1"}}};
@@ -348,6 +410,7 @@ TEST_F(WebClientTest, SearchesAsFarAsAsked) {
   EXPECT_EQ(log.Count("failed"), 0u);
 
   cvar::FindFlag("xlive_web_sessions")->execute();
+  AwaitBackground();
   EXPECT_EQ(log.Count("XLive web sessions visible: 3"), 1u);
   EXPECT_EQ(log.Count("XLive web session id=000000000000000C host=1.2.3.4:3074 slots open=0/0"),
             1u);
@@ -358,6 +421,8 @@ TEST_F(WebClientTest, SearchesAsFarAsAsked) {
 
 TEST_F(WebClientTest, AnnouncesNobodyTwice) {
   AddOtherSession();
+  client.GetSession(0xAB);
+  service.Script("POST .*/search", 200, "[]");
   client.SearchSessions(0, 1, 1, false);
   service.TakeRequests();
   const auto posted = [](const char* rest) { return fmt::format("POST {}/{}", kOther, rest); };
@@ -437,9 +502,6 @@ TEST_F(WebClientTest, DeletesASessionOnce) {
 }
 
 TEST_F(WebClientTest, TakesItsSessionsBackAtTheEnd) {
-  EXPECT_FALSE(client.Shutdown());
-  EXPECT_EQ(service.request_count(), 0u);
-
   const uint64_t stubborn = Host();
   Host();
   service.Script("DELETE " + PathOf(stubborn), 500);
@@ -448,6 +510,18 @@ TEST_F(WebClientTest, TakesItsSessionsBackAtTheEnd) {
 
   service.Script(".*", NetplayService::kHang);
   EXPECT_LT(SecondsOf([&] { client.Shutdown(); }), 8);
+}
+
+TEST_F(WebClientTest, TakesItsSessionsBackAlsoFromAServiceThatWasAway) {
+  Host();
+  service.Script(".*", 503);
+  client.SearchSessions(0, 1, 1, false);
+  std::jthread repair([&] {
+    std::this_thread::sleep_for(std::chrono::milliseconds(300));
+    service.ClearScripts();
+  });
+  EXPECT_TRUE(client.Shutdown());
+  EXPECT_THAT(service.SessionIds(), IsEmpty());
 }
 
 TEST_F(WebClientTest, LetsWaitingThreadsEndWithoutBlamingTheService) {

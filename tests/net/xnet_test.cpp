@@ -200,8 +200,7 @@ TEST_F(XNetTest, HandsAHostsDataToThoseWhoMeasure) {
     EXPECT_EQ(guest.memory.AccessOfRange(attached, 1), memory::PageAccess::kNone);
 
     service.Script("GET .*/qos", 200, std::string(3 << 20, 'x'));
-    Lookup({0xCD});
-    EXPECT_EQ(log.Count("qos_bytes=1048576"), 1u);
+    EXPECT_THAT(Entry(Lookup({0xCD}), 0), FieldsAre(0x03, "", 35, 35, 8388608u));
     EXPECT_EQ(
         XNet("QosLookup", 0x0AAAAAAB, kNull, kNull, 0, 0, 0, 0, 0, 0, 0, 0, guest.New<be_u32>()),
         10055u);

@@ -253,6 +253,32 @@ TEST(GuestCode, ThreadsEndWhereverTheyAre) {
   CloseHandle(event);
 }
 
+// Its host frames give it back when they return.
+TEST(GuestCode, AThreadThatEndsWhileItYieldsTheMutexGetsItBack) {
+  std::atomic<int> held{0};
+  TestThread thread([&] {
+    RunGuestCode([&] {
+      Mutex().lock();
+      HostScope host;
+      const std::lock_guard lock(Mutex());
+      ++held;
+      while (!platform::IsEnding()) Mutex().Yield();
+      EXPECT_EQ(Mutex().depth(), 2u);
+    });
+  });
+  WaitFor(held, 1);
+  std::thread holder([&] {
+    const std::lock_guard lock(Mutex());
+    ++held;
+    std::this_thread::sleep_for(std::chrono::milliseconds(50));
+  });
+  WaitFor(held, 2);
+  EXPECT_EQ(thread.End(), 5u);
+  holder.join();
+  ASSERT_TRUE(Mutex().try_lock());
+  Mutex().unlock();
+}
+
 TEST(GuestCode, JumpsOutOfHostFramesLandInTheGuest) {
   std::atomic<int> spins{0};
   TestThread thread([&] {

@@ -41,7 +41,10 @@ class Copy {
     process_.emplace(flags, folder + ".log");
   }
 
-  bool Says(const std::string& text) const { return process_->AwaitOutput(text); }
+  bool Says(const std::string& text,
+            std::chrono::seconds patience = std::chrono::seconds(20)) const {
+    return process_->AwaitOutput(text, patience);
+  }
 
   bool SeesMove(const std::string& player) const {
     return Eventually([&] { return HasMoved(player, process_->Output()); });
@@ -178,7 +181,9 @@ TEST_F(TwoCopiesTest, PlayWithAHostWhoseAddressHasChanged) {
         "ip address flush dev eth0 && ip address add 10.77.0.9/24 brd + dev eth0 && "
         "ip route add default via 10.77.0.1");
   }
-  ASSERT_TRUE(host.Says("System Link UPnP mapped UDP 21001 -> 10.77.0.9:21001"));
+  // The router keeps the old mapping until its lease ends.
+  ASSERT_TRUE(
+      host.Says("System Link UPnP mapped UDP 21001 -> 10.77.0.9:21001", std::chrono::seconds(60)));
   Copy neighbour(kNextRoom, "Bob", "+join +stroll", {named_service});
   Copy guest(kAbroad, "Cy", "+join +stroll", {named_service});
   EXPECT_TRUE(neighbour.SeesMove("Ada"));

@@ -86,6 +86,7 @@ XAM_TEST_ON(Online, Sessions, AreHostedFromCreationToDeletion) {
   EXPECT_EQ(Send(kJoin, {session, ~0u, kNull, kNull, kNull}), 0x80070057);
   EXPECT_EQ(Send(kDetails, {session, 127, xuids, 0, 0, 0}), 0x80004005);
   EXPECT_EQ(Send(kDelete, {NewWords({NewRequest()->event}), 0, 0, 0}), 0x80004005);
+  SetFlag("xlive_web_delete_session_on_end", "false");  // which is about the end of a match
   EXPECT_EQ(Send(kDelete, {session, 0, 0, 0}), 0);
   AwaitBackground();
   EXPECT_THAT(service.SessionIds(), IsEmpty());

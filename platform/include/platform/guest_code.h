@@ -113,7 +113,7 @@ class GuestMutex {
   void unlock();
 
   // Between two tries of a guest that spins: all others have their turn, also those that need the
-  // mutex to let go of what the guest is after.
+  // mutex to let go of what the guest is after. The caller holds it as often afterwards as before.
   void Yield();
 
   // How often the calling thread holds it.

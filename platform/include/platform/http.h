@@ -21,19 +21,23 @@ struct HttpRequest {
   std::vector<std::string> headers;  // "Name: value"; only user agent, host and length are added
   std::string_view body;
   std::chrono::milliseconds timeout;  // for all of it
+  bool is_direct = false;             // past the proxy, if the user has one
 };
 
 struct HttpResponse {
-  uint32_t status = 0;  // 0: no whole answer came
+  uint32_t status = 0;  // 0: no answer came
   std::string body;
+  bool is_whole = true;  // without a body, when that was too long or did not end in time
 
-  bool succeeded() const { return status >= 200 && status <= 299; }
+  bool succeeded() const { return is_whole && status >= 200 && status <= 299; }
 };
 
 // For one thread at a time.
 class HttpClient {
  public:
-  static constexpr size_t kLongestBody = 16 << 20;
+  // Thousands of the service's records fit. Strangers write them, and some readers take seventy
+  // times that to parse one.
+  static constexpr size_t kLongestBody = 1 << 20;
 
   explicit HttpClient(std::string user_agent);
   ~HttpClient();

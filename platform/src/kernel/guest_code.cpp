@@ -130,7 +130,8 @@ void GuestMutex::Yield() {
   const uint32_t held = depth();
   if (held) ReleaseTo(0);
   sched_yield();
-  if (held) Take(held, true);
+  // Also a thread that has to end takes it back: host frames below may hold it.
+  while (depth() != held) Take(held, !IsEnding());
 }
 
 bool GuestMutex::try_lock() {

@@ -64,9 +64,11 @@ class Transfer {
       Set(CURLOPT_POSTFIELDSIZE_LARGE, static_cast<curl_off_t>(request.body.size()));
     }
     if (request.method != "POST") Set(CURLOPT_CUSTOMREQUEST, request.method.c_str());
-    if (server.is_loopback()) Set(CURLOPT_PROXY, "");
+    if (request.is_direct || server.is_loopback()) Set(CURLOPT_PROXY, "");
     Set(CURLOPT_FOLLOWLOCATION, 1L);
     Set(CURLOPT_MAXREDIRS, kMostRedirections);
+    // A server that has moved means this very request. Only 303 asks for another one.
+    Set(CURLOPT_POSTREDIR, long{CURL_REDIR_POST_301 | CURL_REDIR_POST_302});
     Set(CURLOPT_REDIR_PROTOCOLS_STR, server.is_secure() ? "https" : "http,https");
     Set(CURLOPT_IPRESOLVE, CURL_IPRESOLVE_V4);  // sockets here know no other addresses
     Set(CURLOPT_TIMEOUT_MS, static_cast<long>(timeout.count()));
@@ -90,6 +92,8 @@ class Transfer {
     return static_cast<uint32_t>(status);
   }
   HttpResponse TakeResponse() { return {status(), std::move(body_)}; }
+  // A redirection is not yet an answer.
+  bool has_begun_to_answer() const { return status() != 0 && status() / 100 != 3; }
 
  private:
   template <class Value>
@@ -165,6 +169,7 @@ HttpResponse HttpClient::Send(const HttpRequest& request) {
     const CURLcode result = connection_->Run(transfer);
     if (result == CURLE_OK) return transfer.TakeResponse();
     connection_.reset();
+    if (transfer.has_begun_to_answer()) return {.status = transfer.status(), .is_whole = false};
     // The library may find that the time is over a little before it is.
     if (result == CURLE_OPERATION_TIMEDOUT) break;
     if (transfer.status() != 0 || (transfer.was_sent() && request.method == "POST")) break;

@@ -1,65 +1,58 @@
+// The library reads descriptions. All that comes from the network is read here, in bounded pieces
+// and times: any device in the house may answer a search.
+
 #include "platform/port_mapper.h"
 
 #include <miniupnpc/miniupnpc.h>
-#include <miniupnpc/upnpcommands.h>
-#include <pthread.h>
 
-#include <array>
-#include <chrono>
-#include <future>
-#include <mutex>
-#include <optional>
-#include <thread>
-#include <utility>
+#include <algorithm>
+#include <charconv>
+#include <set>
+#include <string_view>
 
-#include "platform/guest_code.h"
+#include "platform/sockets.h"
 
 namespace platform {
 namespace {
 
 using Clock = std::chrono::steady_clock;
+using std::chrono::milliseconds;
 
-// Routers of the second version answer to it too. Every further kind would take another second.
-constexpr char kGateway[] = "urn:schemas-upnp-org:device:InternetGatewayDevice:1";
-constexpr int kSearchMillis = 1000;
-constexpr unsigned char kSearchHops = 2;
+constexpr SocketAddress kEveryDevice{.port = 1900, .address = 0xEFFFFFFA};
+// Routers of the second version answer to the first one's name too.
+constexpr std::string_view kQuestion =
+    "M-SEARCH * HTTP/1.1\r\n"
+    "HOST: 239.255.255.250:1900\r\n"
+    "MAN: \"ssdp:discover\"\r\n"
+    "MX: 1\r\n"
+    "ST: urn:schemas-upnp-org:device:InternetGatewayDevice:1\r\n\r\n";
+constexpr int kQuestions = 2;  // each is one datagram, and may get lost
+constexpr auto kLongestSearch = milliseconds(1000);
+constexpr int kMostAnswers = 16;
 constexpr auto kSearchPause = std::chrono::seconds(30);  // after one that found nothing
-constexpr auto kEndingCheckPeriod = std::chrono::milliseconds(10);
-constexpr char kProtocol[] = "UDP";
-constexpr char kEndlessLease[] = "0";
+constexpr auto kLongestAnswer = milliseconds(3000);
 
-// Where a router takes requests about mappings.
-struct Service {
-  std::string url;
-  std::string type;
-};
+constexpr uint32_t kOnlyEndlessLeases = 725;
 
-// A gateway counts even if it is not connected or stands behind another.
-bool FindGateway(UPNPDev* devices, UPNPUrls& urls, IGDdatas& data) {
-#if MINIUPNPC_API_VERSION >= 18
-  constexpr int kLastKindOfGateway = 3;
-  const int kind = UPNP_GetValidIGD(devices, &urls, &data, nullptr, 0, nullptr, 0);
-#else
-  constexpr int kLastKindOfGateway = 2;
-  const int kind = UPNP_GetValidIGD(devices, &urls, &data, nullptr, 0);
-#endif
-  return kind >= 1 && kind <= kLastKindOfGateway && urls.controlURL;
+// Of an answer to the search: where the device describes itself.
+std::string LocationIn(std::string_view answer) {
+  constexpr std::string_view kHeader = "\nlocation:";
+  const auto is_same = [](char a, char b) { return std::tolower(static_cast<uint8_t>(a)) == b; };
+  const auto header = std::ranges::search(answer, kHeader, is_same);
+  std::string_view line(header.end(), answer.end());
+  line = line.substr(0, line.find_first_of("\r\n"));
+  line.remove_prefix(std::min(line.find_first_not_of(" \t"), line.size()));
+  return std::string(line);
 }
 
-std::optional<Service> SearchRouter() {
-  int error;
-  UPNPDev* const devices = upnpDiscoverDevice(kGateway, kSearchMillis, nullptr, nullptr,
-                                              UPNP_LOCAL_PORT_ANY, 0, kSearchHops, &error);
-  UPNPUrls urls{};
-  IGDdatas data{};
-  std::optional<Service> service;
-  if (FindGateway(devices, urls, data)) service = Service{urls.controlURL, data.first.servicetype};
-  FreeUPNPUrls(&urls);
-  freeUPNPDevlist(devices);
-  return service;
+// What stands in the element of that name.
+std::string_view TextOf(std::string_view xml, std::string_view name) {
+  const size_t tag = xml.find(name);
+  if (tag == xml.npos) return "";
+  const size_t begin = std::min(xml.find('>', tag), xml.size() - 1) + 1;
+  return xml.substr(begin, xml.find('<', begin) - begin);
 }
 
-// The library puts texts into its requests as they are.
 std::string EscapeForXml(const std::string& text) {
   std::string escaped;
   for (const char letter : text) {
@@ -69,78 +62,115 @@ std::string EscapeForXml(const std::string& text) {
   return escaped;
 }
 
+PortMapper::Outcome OutcomeOf(const HttpResponse& response) {
+  uint32_t error = response.status;
+  const std::string_view code = TextOf(response.body, "errorCode");
+  std::from_chars(code.begin(), code.end(), error);
+  return {response.succeeded(), response.succeeded() ? 0 : error};
+}
+
 }  // namespace
 
-class PortMapper::Router {
- public:
-  template <class Action>
-  Outcome Ask(const Action& action) {
-    const std::lock_guard lock(mutex_);
-    if (!service_ && Clock::now() >= next_search_) {
-      // The question is one datagram, and may get lost.
-      for (int i = 0; i < 2 && !service_; ++i) service_ = SearchRouter();
-      if (!service_) next_search_ = Clock::now() + kSearchPause;
-    }
-    if (!service_) return {};
-    const int result = action(*service_);
-    // A router that was restarted listens elsewhere.
-    if (result < 0) service_.reset();
-    return {result == UPNPCOMMAND_SUCCESS, static_cast<uint32_t>(result)};
+// A house may have several: one that is connected is the right one.
+std::optional<PortMapper::Service> PortMapper::Search() {
+  const auto socket = Socket::Create(kFamilyIpv4, kSocketDatagram, kProtocolUdp);
+  if (!socket) return std::nullopt;
+  const std::span question(reinterpret_cast<const uint8_t*>(kQuestion.data()), kQuestion.size());
+  for (int i = 0; i < kQuestions; ++i) socket->Send(question, 0, &kEveryDevice);
+
+  std::optional<Service> found;
+  std::set<std::string> devices;
+  const Clock::time_point deadline = Clock::now() + kLongestSearch;
+  for (int i = 0; i < kMostAnswers; ++i) {
+    // What has come while a device was asked is still there after the deadline.
+    const auto left = std::chrono::ceil<milliseconds>(deadline - Clock::now());
+    socket->SetOption(kOptionReceiveTimeout, std::max<int64_t>(left.count(), 1));
+    uint8_t answer[2048];
+    const int32_t length = socket->Receive(answer, 0);
+    if (length < 0) break;
+    const std::string url = LocationIn({reinterpret_cast<const char*>(answer), size_t(length)});
+    if (!devices.insert(url).second) continue;
+    const std::optional<Service> service = ReadDescription(url);
+    if (!service) continue;
+    const HttpResponse status = Send(*service, "GetStatusInfo", {});
+    if (TextOf(status.body, "NewConnectionStatus") == "Connected") return service;
+    if (!found) found = service;
   }
+  return found;
+}
 
- private:
-  std::mutex mutex_;
-  std::optional<Service> service_;
-  Clock::time_point next_search_;
-};
+std::optional<PortMapper::Service> PortMapper::ReadDescription(const std::string& url) {
+  const HttpResponse response =
+      http_.Send({.method = "GET", .url = url, .timeout = kLongestAnswer, .is_direct = true});
+  if (!response.succeeded()) return std::nullopt;
+  IGDdatas data{};
+  parserootdesc(response.body.data(), static_cast<int>(response.body.size()), &data);
+  if (!*data.first.servicetype) return std::nullopt;
+  UPNPUrls urls{};
+  GetUPNPUrls(&urls, &data, url.c_str(), 0);
+  Service service{urls.controlURL ? urls.controlURL : "", data.first.servicetype};
+  FreeUPNPUrls(&urls);
+  return service;
+}
 
-PortMapper::PortMapper() : router_(std::make_shared<Router>()) {}
-
-// Nothing interrupts the library. So it gets a thread that owns all it uses, and can be left
-// behind.
-template <class Action>
-PortMapper::Outcome PortMapper::Ask(Action action) {
-  if (IsEnding()) return {};
-  std::packaged_task task(
-      [router = router_, action = std::move(action)] { return router->Ask(action); });
-  std::future<Outcome> outcome = task.get_future();
-  std::thread([task = std::move(task)]() mutable {
-    pthread_setname_np(pthread_self(), "Port mapper");
-    task();
-  }).detach();
-  while (outcome.wait_for(kEndingCheckPeriod) != std::future_status::ready) {
-    if (IsEnding()) return {};
+HttpResponse PortMapper::Send(const Service& service, const char* action,
+                              const Arguments& arguments) {
+  std::string body = R"(<?xml version="1.0"?>)"
+                     R"(<s:Envelope xmlns:s="http://schemas.xmlsoap.org/soap/envelope/" )"
+                     R"(s:encodingStyle="http://schemas.xmlsoap.org/soap/encoding/"><s:Body>)";
+  body += "<u:" + std::string(action) + " xmlns:u=\"" + service.type + "\">";
+  for (const auto& [name, value] : arguments) {
+    body.append("<").append(name).append(">").append(EscapeForXml(value));
+    body.append("</").append(name).append(">");
   }
-  return outcome.get();
+  body += "</u:" + std::string(action) + "></s:Body></s:Envelope>";
+  return http_.Send({.method = "POST",
+                     .url = service.url,
+                     .headers = {"Content-Type: text/xml; charset=\"utf-8\"",
+                                 "SOAPAction: \"" + service.type + "#" + action + "\""},
+                     .body = body,
+                     .timeout = kLongestAnswer,
+                     .is_direct = true});
+}
+
+HttpResponse PortMapper::Ask(const char* action, const Arguments& arguments) {
+  if (!service_ && Clock::now() >= next_search_) {
+    service_ = Search();
+    if (!service_) next_search_ = Clock::now() + kSearchPause;
+  }
+  if (!service_) return {};
+  HttpResponse response = Send(*service_, action, arguments);
+  // A router that was restarted listens elsewhere.
+  if (response.status == 0) service_.reset();
+  return response;
+}
+
+PortMapper::Arguments PortMapper::PortArguments(uint16_t port) {
+  return {{"NewRemoteHost", ""}, {"NewExternalPort", std::to_string(port)}, {"NewProtocol", "UDP"}};
 }
 
 PortMapper::Outcome PortMapper::Add(uint16_t port, const std::string& client,
-                                    const std::string& description) {
-  return Ask([port = std::to_string(port), client,
-              description = EscapeForXml(description)](const Service& service) {
-    return UPNP_AddPortMapping(service.url.c_str(), service.type.c_str(), port.c_str(),
-                               port.c_str(), client.c_str(), description.c_str(), kProtocol,
-                               nullptr, kEndlessLease);
-  });
+                                    const std::string& description, std::chrono::seconds lease) {
+  const auto add = [&](std::chrono::seconds duration) {
+    Arguments arguments = PortArguments(port);
+    arguments.insert(arguments.end(), {{"NewInternalPort", std::to_string(port)},
+                                       {"NewInternalClient", client},
+                                       {"NewEnabled", "1"},
+                                       {"NewPortMappingDescription", description},
+                                       {"NewLeaseDuration", std::to_string(duration.count())}});
+    return OutcomeOf(Ask("AddPortMapping", arguments));
+  };
+  const Outcome outcome = add(lease);
+  return outcome.error == kOnlyEndlessLeases ? add(std::chrono::seconds(0)) : outcome;
 }
 
 PortMapper::Outcome PortMapper::Remove(uint16_t port) {
-  return Ask([port = std::to_string(port)](const Service& service) {
-    return UPNP_DeletePortMapping(service.url.c_str(), service.type.c_str(), port.c_str(),
-                                  kProtocol, nullptr);
-  });
+  return OutcomeOf(Ask("DeletePortMapping", PortArguments(port)));
 }
 
 std::string PortMapper::FindClient(uint16_t port) {
-  // The thread that asks may be left behind.
-  const auto client = std::make_shared<std::array<char, 16>>();
-  const Outcome outcome = Ask([port = std::to_string(port), client](const Service& service) {
-    char client_port[6], description[80], is_enabled[4], lease[16];
-    return UPNP_GetSpecificPortMappingEntry(service.url.c_str(), service.type.c_str(), port.c_str(),
-                                            kProtocol, nullptr, client->data(), client_port,
-                                            description, is_enabled, lease);
-  });
-  return outcome.succeeded ? client->data() : "";
+  const HttpResponse response = Ask("GetSpecificPortMappingEntry", PortArguments(port));
+  return response.succeeded() ? std::string(TextOf(response.body, "NewInternalClient")) : "";
 }
 
 }  // namespace platform

@@ -18,7 +18,8 @@
 #include "zub/core/flags.h"
 
 ZUB_FLAG_BOOL(clock_no_scaling, false, "Clock",
-              "Disable clock scaling (inverted: false = scaling enabled)");
+              "Disable clock scaling (inverted: false = scaling enabled)")
+    .lifecycle(zub::cvar::Lifecycle::kRequiresRestart);
 ZUB_FLAG_BOOL(clock_source_raw, false, "Clock", "Use raw clock source without scaling");
 
 namespace zub {
@@ -62,6 +63,7 @@ struct ClockState {
   std::atomic<uint64_t> guest_ticks_per_second = thread::HostTickFrequency();
   std::atomic<uint64_t> file_time_base = thread::QuerySystemFileTime();
   std::atomic<double> time_scale = 1.0;
+  std::atomic<bool> is_unscaled = false;
 };
 
 ClockState& State() {
@@ -109,6 +111,7 @@ uint64_t GuestClock::GuestTicksPerSecond() { return State().guest_ticks_per_seco
 void GuestClock::SetGuestTicksPerSecond(uint64_t frequency) {
   if (!frequency) return;
   State().guest_ticks_per_second = frequency;
+  State().is_unscaled = FLAGS(clock_no_scaling);
   UpdateTickRatio();
 }
 
@@ -116,7 +119,7 @@ double GuestClock::TimeScale() { return State().time_scale; }
 
 void GuestClock::SetTimeScale(double scale) {
   // Beyond these the ratio does not fit; the test also refuses what is not a number.
-  if (FLAGS(clock_no_scaling) || !(scale >= 1e-6 && scale <= 1e6)) return;
+  if (State().is_unscaled || !(scale >= 1e-6 && scale <= 1e6)) return;
   State().time_scale = scale;
   UpdateTickRatio();
 }
@@ -154,37 +157,37 @@ void GuestClock::UpdateTickRatio() {
 uint64_t GuestClock::AccumulateGuestTicks() {
   const Pace* pace = State().pace.load(std::memory_order_acquire);
   const uint64_t now = ReadHostTicks();
-  if (FLAGS(clock_no_scaling)) return MultiplyDivide(now, pace->numerator, pace->denominator);
+  if (State().is_unscaled) return MultiplyDivide(now, pace->numerator, pace->denominator);
   return pace->GuestTicksAt(now);
 }
 
 uint64_t GuestClock::ReadGuestTicks() { return AccumulateGuestTicks(); }
 
 uint64_t GuestClock::ReadGuestFileTime() {
-  if (FLAGS(clock_no_scaling)) return thread::QuerySystemFileTime();
+  if (State().is_unscaled) return thread::QuerySystemFileTime();
   return FileTimeBase() + FileTimeFromGuestTicks(ReadGuestTicks());
 }
 
 uint32_t GuestClock::ReadGuestUptimeMillis() {
-  const uint64_t uptime = FLAGS(clock_no_scaling) ? thread::QuerySystemFileTime() - FileTimeBase()
-                                                  : FileTimeFromGuestTicks(ReadGuestTicks());
+  const uint64_t uptime = State().is_unscaled ? thread::QuerySystemFileTime() - FileTimeBase()
+                                              : FileTimeFromGuestTicks(ReadGuestTicks());
   return ClampTo32Bits(uptime / kFileTimePerMillisecond);
 }
 
 void GuestClock::SetGuestFileTime(uint64_t file_time) {
-  if (FLAGS(clock_no_scaling)) return;
+  if (State().is_unscaled) return;
   SetFileTimeBase(file_time - FileTimeFromGuestTicks(ReadGuestTicks()));
 }
 
 uint32_t GuestClock::ScaleTimeoutMillis(uint32_t milliseconds) {
   constexpr uint32_t kInfinite = 0xFFFFFFFF;
-  if (FLAGS(clock_no_scaling) || milliseconds == kInfinite) return milliseconds;
+  if (State().is_unscaled || milliseconds == kInfinite) return milliseconds;
   return ClampTo32Bits(static_cast<uint64_t>(milliseconds * TimeScale()));
 }
 
 int64_t GuestClock::ScaleTimeout100ns(int64_t due_time) {
   const double scale = TimeScale();
-  if (FLAGS(clock_no_scaling) || scale == 1.0) return due_time;
+  if (State().is_unscaled || scale == 1.0) return due_time;
   if (due_time <= 0) return ScaleInterval(due_time, scale);
 
   const int64_t now = ReadGuestFileTime();
@@ -194,7 +197,7 @@ int64_t GuestClock::ScaleTimeout100ns(int64_t due_time) {
 }
 
 void GuestClock::ScaleTimeval(int32_t* seconds, int32_t* microseconds) {
-  if (FLAGS(clock_no_scaling)) return;
+  if (State().is_unscaled) return;
   const double scale = TimeScale();
   uint64_t scaled_seconds = static_cast<uint64_t>(*seconds * scale);
   uint64_t scaled_microseconds = static_cast<uint64_t>(*microseconds * scale);

@@ -22,7 +22,9 @@ namespace {
 constexpr uint8_t kGraphicsCpu = 2;
 constexpr int32_t kHighestPriority = 2;
 
+// A callback may wait for one of the title's threads. Once they have ended nobody answers it.
 constexpr uint64_t kLongestCallbackMillis = 1000;
+constexpr uint64_t kLongestLastCallbackMillis = 50;
 
 }  // namespace
 
@@ -30,7 +32,7 @@ void GraphicsSystem::SetInterruptCallback(uint32_t callback, uint32_t user_data)
   interrupt_callback_ = InterruptCallback{callback, user_data};
   ZUB_INFO(Gpu, "SetInterruptCallback({:08X}, {:08X})", callback, user_data);
   // The guest may free next what the one before uses.
-  AwaitInterruptCallback();
+  AwaitInterruptCallback(kLongestCallbackMillis);
 }
 
 void GraphicsSystem::RaiseGuestInterrupt(InterruptSource source, uint32_t cpu) {
@@ -52,8 +54,8 @@ void GraphicsSystem::RaiseGuestInterrupt(InterruptSource source, uint32_t cpu) {
 
 // False when it does not return: it may be waiting for a guest thread that has been ended, or for
 // the one that calls this.
-bool GraphicsSystem::AwaitInterruptCallback() {
-  const uint64_t deadline = thread::TickCountMillis() + kLongestCallbackMillis;
+bool GraphicsSystem::AwaitInterruptCallback(uint64_t longest_millis) {
+  const uint64_t deadline = thread::TickCountMillis() + longest_millis;
   for (;;) {
     const system::XThread* const thread = interrupted_thread_;
     if (!thread || system::XThread::IsCurrent(thread)) return true;
@@ -64,7 +66,7 @@ bool GraphicsSystem::AwaitInterruptCallback() {
 
 void GraphicsSystem::EndGuestInterrupts() {
   interrupt_callback_ = InterruptCallback{};
-  if (AwaitInterruptCallback()) return;
+  if (AwaitInterruptCallback(kLongestLastCallbackMillis)) return;
   if (system::XThread* const thread = interrupted_thread_) {
     ZUB_WARN(Gpu, "The guest's graphics interrupt callback does not return; ending it");
     thread->ForceTerminate(0);

@@ -32,9 +32,11 @@ std::string PlacedImage::Reserve(uint32_t base_address, uint64_t page_count, uin
   const uint64_t page_size = heap->page_size();
   const uint64_t whole_size = std::max(page_count * page_size, RoundUp(size, page_size));
   if (program_image_ && IsExecutable() &&
-      (base_address != program_image_->image_base || whole_size != program_image_->image_size ||
-       !HasFunctionAt(*program_image_, entry_point_))) {
+      (base_address != program_image_->image_base || whole_size != program_image_->image_size)) {
     return "it is not the image that this program was made from";
+  }
+  if (program_image_ && IsExecutable() && !HasFunctionAt(*program_image_, entry_point_)) {
+    return fmt::format("func_mappings has no row for its entry point, {:08X}", entry_point_);
   }
   // The heap would lay a region over another one.
   memory::HeapRegionInfo region;

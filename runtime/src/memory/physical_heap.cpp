@@ -129,7 +129,8 @@ bool PhysicalHeap::Release(uint32_t address, uint32_t* out_region_size) {
     const GlobalLock global_lock = AcquireGlobalMutex();
     freed = parent_heap_->FreeRegion(PhysicalAddressOf(address), out_region_size);
     if (!freed.error) {
-      Abandon(region_base, region_size);
+      // Another view may have allocated it.
+      if (region_size) Abandon(region_base, region_size);
       unpinned = FreeRegion(address, out_region_size);
     }
   }

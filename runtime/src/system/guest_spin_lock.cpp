@@ -3,7 +3,7 @@
 #include <utility>
 
 #include "zub/core/bits.h"
-#include "zub/core/threading.h"
+#include "zub/core/global_mutex.h"
 #include "zub/guest/guest_records.h"
 #include "zub/memory/memory.h"
 
@@ -19,7 +19,7 @@ KPCR* ProcessorOf(const PPCContext& context) {
 uint8_t AcquireGuestSpinLock(PPCContext& context, be_u32* lock, bool raise_irql) {
   uint8_t previous_irql = 0;
   if (raise_irql) previous_irql = std::exchange(ProcessorOf(context)->irql, kDispatchLevel);
-  while (!TryAcquireGuestSpinLock(context, lock)) thread::YieldThread();
+  while (!TryAcquireGuestSpinLock(context, lock)) GlobalMutex().Yield();
   return previous_irql;
 }
 

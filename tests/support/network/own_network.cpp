@@ -38,15 +38,20 @@ constexpr char kUnshare[] = "unshare -Urnmpf --kill-child --mount-proc";
   std::abort();
 }
 
+// As houses have them: it lets nothing in that nobody has asked for, and a machine can change only
+// its own mappings.
 std::vector<std::string> PrepareRouter() {
   Shell(R"(nft 'table inet filter { chain miniupnpd {}; chain prerouting_miniupnpd {};
+      chain input { type filter hook input priority 0; iif world ct state new drop; };
+      chain forward { type filter hook forward priority 0; oif != home accept;
+        ct state established,related accept; iif home accept; jump miniupnpd; drop; };
       chain pre { type nat hook prerouting priority -100; jump prerouting_miniupnpd; };
       chain post { type nat hook postrouting priority 100;
         ip saddr 10.77.0.0/24 oif world masquerade; }; }')");
   Shell("echo 1 >/proc/sys/net/ipv4/ip_forward");
   // It refuses to work for an address that does not look public, and only announces this one.
   std::ofstream("router.conf")
-      << "ext_ifname=world\nlistening_ip=home\next_ip=11.0.0.1\nsecure_mode=no\n";
+      << "ext_ifname=world\nlistening_ip=home\next_ip=11.0.0.1\nsecure_mode=yes\n";
   return {ROUTER_PROGRAM, "-d", "-f", "router.conf", "-P", "router.pid"};
 }
 
@@ -118,8 +123,8 @@ ChildProcess::~ChildProcess() {
 
 std::string ChildProcess::Output() const { return ReadText(output_file_); }
 
-bool ChildProcess::AwaitOutput(const std::string& text) const {
-  return Eventually([&] { return Output().find(text) != text.npos; });
+bool ChildProcess::AwaitOutput(const std::string& text, std::chrono::seconds patience) const {
+  return Eventually([&] { return Output().find(text) != text.npos; }, patience);
 }
 
 void ChildProcess::Signal(int number) const {

@@ -8,6 +8,7 @@
 #include <gtest/gtest.h>
 #include <sys/types.h>
 
+#include <chrono>
 #include <string>
 #include <vector>
 
@@ -46,7 +47,8 @@ class ChildProcess {
   ChildProcess(const ChildProcess&) = delete;
 
   std::string Output() const;
-  bool AwaitOutput(const std::string& text) const;
+  bool AwaitOutput(const std::string& text,
+                   std::chrono::seconds patience = std::chrono::seconds(20)) const;
   void Signal(int number) const;
   bool HasEnded() const;
   // Its exit code, or -1 when a signal has ended it.

@@ -97,8 +97,7 @@ ZUB_FLAG_BOOL(
     "while level 0 is clean, and the fetch constants ask for those levels with no LOD bias at all");
 ZUB_FLAG_BOOL(qx4_d3d9_mips, true, "GPU",
               "Give textures a mip chain, filtered down from level 0 by the driver. Off leaves "
-              "every minified surface aliasing (the coloured speckle).")
-    .lifecycle(zub::cvar::Lifecycle::kRequiresRestart);
+              "every minified surface aliasing (the coloured speckle).");
 ZUB_FLAG_BOOL(qx4_d3d9_resolve_writeback, true, "GPU",
               "Write resolve results back into guest memory so CPU-side texture bakes read real "
               "pixels. The fix for baked-texture speckle (imposters, decals)");

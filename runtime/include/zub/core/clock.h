@@ -22,6 +22,7 @@ class GuestClock {
   static uint64_t HostTicksPerSecond();
 
   static uint64_t GuestTicksPerSecond();
+  // Also settles, until the next call, whether clock_no_scaling holds.
   static void SetGuestTicksPerSecond(uint64_t frequency);
   static double TimeScale();
   static void SetTimeScale(double scale);

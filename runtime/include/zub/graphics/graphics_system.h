@@ -107,7 +107,7 @@ class GraphicsSystem : public system::IGraphicsSystem {
   bool MapRegisterWindow();
 
   // interrupts.cpp
-  bool AwaitInterruptCallback();
+  bool AwaitInterruptCallback(uint64_t longest_millis);
   void EndGuestInterrupts();
   bool StartVblanks();
   void StopVblanks();

@@ -2,12 +2,13 @@
 // their sessions across the internet.
 //
 // What the title says of its own sessions is noted and told in the background, until the service
-// knows it. Questions run on the calling thread, one at a time, and last as long as the service
-// takes; a thread that has to end gives up at once. They are answered with false or nothing when
-// they fail, and so at once while the service is away.
+// knows it. Questions run on the calling thread, request by request, and last as long as the
+// service takes; a thread that has to end gives up at once. They are answered with false or nothing
+// when they fail, and so at once while the service is away.
 #pragma once
 
 #include <array>
+#include <chrono>
 #include <cstdint>
 #include <functional>
 #include <optional>
@@ -120,6 +121,8 @@ class XLiveWebClient {
   // These never wait, so that datagrams can ask. The address is 0 until the service has told it.
   uint32_t KnownPublicAddress() const;
   bool IsInSession() const;
+  // What was found before may be over.
+  std::chrono::steady_clock::time_point LeftSessionAt() const;
   // Also when the session has ended.
   bool IsCreatedSession(uint64_t session_id);
 
@@ -129,8 +132,8 @@ class XLiveWebClient {
   // For good. What still waits is dropped.
   void StopBackground();
 
-  // Notes: none of them waits. Nobody is announced twice, and a session that has ended may be
-  // created again.
+  // Notes: none of them waits. Nobody is announced twice to a service that has not forgotten him,
+  // and a session that has ended may be created again.
   void CreateSession(const XSession& session);
   void ModifySession(const XSession& session);
   void DeleteCreatedSession(uint64_t session_id);

@@ -1,7 +1,9 @@
 // Lock words in guest memory: 0 when free, else the owner's KPCR address.
 //
-// Waiting yields the processor and has no end, and there is no recursion. The interrupt request
-// level is bookkeeping in the KPCR that the context's r13 names; it blocks nothing on the host.
+// Waiting has no end, and there is no recursion. Between two tries a waiter gives up GlobalMutex,
+// which it has when the guest has disabled its interrupts: the owner may need it to go on. The
+// interrupt request level is bookkeeping in the KPCR that the context's r13 names; it blocks
+// nothing on the host.
 #pragma once
 
 #include <cstdint>

@@ -90,13 +90,9 @@ std::optional<std::vector<uint8_t>> OwnQosData(uint64_t session_id) {
   return own != listen_data.end() ? std::optional(own->second) : std::nullopt;
 }
 
-// Strangers' data must not fill the title's memory.
 std::vector<uint8_t> QosDataOf(uint64_t session_id) {
-  constexpr size_t kMostForeignData = 1 << 20;
-  if (auto own = OwnQosData(session_id)) return *own;
-  std::vector<uint8_t> data = XLiveWebClient::Get().GetQos(session_id);
-  data.resize(std::min(data.size(), kMostForeignData));
-  return data;
+  const auto own = OwnQosData(session_id);
+  return own ? *own : XLiveWebClient::Get().GetQos(session_id);
 }
 
 // Without guest memory for it, the data is left out.

@@ -102,6 +102,10 @@ void Bridge(XSocket& socket, const Datagram& datagram, const SessionList& sessio
       ZUB_INFO(Sys, "XLive web bridged System Link broadcast to {} host(s)", receivers);
     }
   }
+  if (!answers && !receivers && !sessions.empty()) {
+    ZUB_PACKET_LOG("XLive web bridge had {} session(s), but no eligible remote host for {} bytes",
+                   sessions.size(), datagram.data.size());
+  }
 }
 
 }  // namespace

@@ -20,7 +20,8 @@ struct Datagram {
 // Where the peer at the title's destination really listens.
 SocketAddress LeadToPeer(const SocketAddress& destination);
 
-// After the datagram has been sent. Before the first list of sessions, it is kept until that comes.
+// After the datagram has been sent. Before a search's first list of sessions, it is kept until that
+// comes.
 void BridgeBroadcast(XSocket& socket, const Datagram& datagram);
 
 }  // namespace zub::system

@@ -13,6 +13,9 @@ namespace {
 
 using Clock = std::chrono::steady_clock;
 
+// A search asks more often, and so keeps its list up to date.
+constexpr auto kLongestPause = std::chrono::seconds(1);
+
 struct BroadcastBridgeCache {
   std::mutex mutex;
   std::shared_ptr<const SessionList> sessions;
@@ -59,15 +62,19 @@ std::shared_ptr<const SessionList> GetBroadcastBridgeSessions() {
   XLiveWebClient& client = XLiveWebClient::Get();
   BroadcastBridgeCache& cache = Cache();
   std::unique_lock lock(cache.mutex);
-  std::shared_ptr<const SessionList> sessions = cache.sessions;
-  const bool is_first = !sessions;
-  if (!is_first && Clock::now() - cache.stored_at < lifetime) {
+  const Clock::duration age = Clock::now() - cache.stored_at;
+  const bool is_from_before = cache.stored_at < client.LeftSessionAt();
+  if (cache.sessions && age < lifetime && !is_from_before) {
+    const std::shared_ptr<const SessionList> sessions = cache.sessions;
     lock.unlock();
     ZUB_PACKET_LOG("XLive web bridge using cached {} System Link session(s)", sessions->size());
-  } else if (!cache.refreshing && (is_first || !client.IsInSession())) {
-    cache.refreshing = client.RunInBackground([=] { RefreshBroadcastBridgeSessions(is_first); });
+    return sessions;
   }
-  return sessions;
+  if (cache.refreshing || (cache.sessions && client.IsInSession())) return cache.sessions;
+  if (is_from_before || age >= lifetime + kLongestPause) cache.sessions = nullptr;
+  cache.refreshing = client.RunInBackground(
+      [is_first = !cache.sessions] { RefreshBroadcastBridgeSessions(is_first); });
+  return cache.sessions;
 }
 
 // The search for the first list is in the queue before it.

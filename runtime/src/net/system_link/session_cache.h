@@ -12,8 +12,9 @@ namespace zub::system {
 
 using SessionList = std::vector<XLiveWebSession>;
 
-// The sessions that other processes host; null until the first list has come. One that is too old
-// is answered all the same, and a new one is asked for unless the player is in a session.
+// The sessions that other processes host; null until the first list of a search has come. While the
+// search goes on, one that is too old is answered all the same, and a new one is asked for. A
+// player who is in a session asks for none. After it, or after a pause, another search begins.
 std::shared_ptr<const SessionList> GetBroadcastBridgeSessions();
 
 // For who has just got no list: calls `action` as soon as there is one.

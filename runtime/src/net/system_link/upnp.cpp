@@ -20,9 +20,12 @@ using Clock = Worker::Clock;
 
 constexpr int64_t kLongestShutdownMillis = 2000;
 // The machine's address is looked at often. The router is asked when that has changed, and now and
-// then: it may have restarted, and another machine may have given the port back.
+// then: it may have restarted, and another machine may have given the port back. It keeps no
+// mapping for long that nobody renews, for it may refuse to take one back from an address that is
+// gone.
 constexpr auto kAddressPeriod = std::chrono::seconds(2);
-constexpr auto kRouterPeriod = std::chrono::minutes(1);
+constexpr auto kRouterPeriod = std::chrono::seconds(10);
+constexpr auto kLease = std::chrono::seconds(30);
 
 struct Mapping {
   // However often the router is asked, the log says it once.
@@ -66,17 +69,23 @@ void ExplainTakenPort(uint16_t port, std::string_view holder, Mapping& mapping) 
 void AddUpnpUdpMapping(uint16_t port, const std::string& client, Mapping& mapping) {
   platform::PortMapper& router = State().router;
   const std::string holder = router.FindClient(port);
-  if (holder == client && mapping.client == client) return;
-  if (!holder.empty() && holder != client) {
-    if (holder != mapping.client) return ExplainTakenPort(port, holder, mapping);
-    router.Remove(port);
-  }
+  const bool has_moved = !mapping.client.empty() && mapping.client != client;
+  const bool is_own = holder.empty() || holder == client || (has_moved && holder == mapping.client);
+  if (!is_own) return ExplainTakenPort(port, holder, mapping);
+  if (has_moved) router.Remove(port);
   const platform::PortMapper::Outcome outcome =
-      router.Add(port, client, cvar::GetFlagString("systemlink_upnp_description"));
+      router.Add(port, client, cvar::GetFlagString("systemlink_upnp_description"), kLease);
   if (outcome.succeeded) {
-    mapping.client = client;
     mapping.complaint.clear();
+    if (std::exchange(mapping.client, client) == client) return;
     ZUB_INFO(Sys, "System Link UPnP mapped UDP {} -> {}:{}", port, client, port);
+  } else if (has_moved) {
+    mapping.next_look = Clock::now();
+    mapping.Complain(fmt::format(
+        "The router still forwards UDP port {} to {}, which was this machine's address. Until it "
+        "forgets that, in half a minute, players elsewhere will not reach a match that is hosted "
+        "here.",
+        port, mapping.client));
   } else if (outcome.error == platform::PortMapper::kPortIsTaken) {
     // Not every router says whose it is.
     ExplainTakenPort(port, "another machine", mapping);

@@ -19,7 +19,8 @@ struct Hosting {
   uint32_t version = 0;
   std::string address;  // the machine's public one
   uint16_t port = 0;
-  uint32_t flags = 0;
+  uint32_t flags = 0;             // the title's
+  uint32_t advertised_flags = 0;  // what the service is told instead
   uint32_t public_slots = 0;
   uint32_t private_slots = 0;
 

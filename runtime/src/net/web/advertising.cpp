@@ -5,15 +5,36 @@
 #include <algorithm>
 
 #include "client.h"
+#include "records.h"
 #include "settings.h"
 #include "system_link/settings.h"
+#include "zub/net/session.h"
 #include "zub/presence/presence_client.h"
 
 namespace zub::system {
 namespace web {
 namespace {
 
+constexpr auto kRetryWait = std::chrono::seconds(5);
 constexpr auto kLongestShutdown = std::chrono::seconds(2);
+constexpr int64_t kShutdownRetryMicros = 100'000;
+
+// When the client's own thread looks again whether the service is there and knows what it should.
+Clock::time_point NextLook() {
+  const Clock::duration pace =
+      std::chrono::milliseconds(FLAGS(xlive_web_bridge_broadcast_cache_ms));
+  const XLiveWebClientState& state = State();
+  return state.looked_at.load() + (state.is_away ? kRetryWait : pace);
+}
+
+// The service lists only sessions that use matchmaking, which those of System Link do not.
+uint32_t AdvertisedFlags(uint32_t flags) {
+  constexpr uint32_t kSystemLinkHost = kSessionHost | kSessionUsesPeerNetwork;
+  constexpr uint32_t kExamined = kSystemLinkHost | kSessionUsesPresence | kSessionUsesMatchmaking;
+  const bool is_raised =
+      (flags & kExamined) == kSystemLinkHost && FLAGS(xlive_web_advertise_systemlink);
+  return is_raised ? flags | kSessionUsesMatchmaking : flags;
+}
 
 AdvertisedSessions SessionsToAdvertise() {
   XLiveWebClientState& state = State();
@@ -24,7 +45,8 @@ AdvertisedSessions SessionsToAdvertise() {
   });
   for (auto& [id, session] : sessions) {
     if (session.hosting) {
-      session.hosting->address = state.public_address;
+      session.hosting->address = FormatIpv4(state.known_public_address);
+      session.hosting->advertised_flags = AdvertisedFlags(session.hosting->flags);
       session.properties.merge(UserData(state.notes.user_data));
     } else {
       session.properties.clear();
@@ -35,16 +57,14 @@ AdvertisedSessions SessionsToAdvertise() {
 
 // One session, as the service should know it and as it does.
 struct Advert {
-  bool Tell(std::string_view label, std::string_view rest, const Json& body) {
-    return IsTold(line.Post(label, line.SessionPath(id, rest), body));
+  bool Tell(std::string_view label, std::string_view rest, const Json& body) const {
+    return Conclude(line.Post(label, line.SessionPath(id, rest), body));
   }
 
-  // Another machine's session is over when it isn't found. For an own one, it may be the player
-  // that the service has forgotten: whether it has the session is looked at anyway.
-  bool IsTold(const HttpResponse& response) {
-    const bool is_unknown = response.status == kHttpNotFound;
-    if (is_unknown && wanted.hosting) State().registered.reset();
-    if (is_unknown && !wanted.hosting) standing = wanted;
+  // Whether the service has taken it. Of an own session that it does not find, it may have
+  // forgotten the player.
+  bool Conclude(const HttpResponse& response) const {
+    if (response.status == kHttpNotFound && wanted.hosting) line.ForgetRegistration();
     return response.succeeded();
   }
 
@@ -58,21 +78,21 @@ bool TellHosting(Advert& advert) {
   const Hosting& wanted = *advert.wanted.hosting;
   std::optional<Hosting>& standing = advert.standing.hosting;
   if (standing == wanted) return true;
-  Json body = {{"flags", wanted.flags},
+  Json body = {{"flags", wanted.advertised_flags},
                {"privateSlotsCount", wanted.private_slots},
                {"publicSlotsCount", wanted.public_slots}};
   if (standing && standing->address == wanted.address) {
     if (!advert.Tell("session modify", "/modify", body)) return false;
     ZUB_REQUEST_LOG(INFO,
                     "XLive web modified session {:016X} slots public={} private={} flags={:08X}",
-                    advert.id, wanted.public_slots, wanted.private_slots, wanted.flags);
+                    advert.id, wanted.public_slots, wanted.private_slots, wanted.advertised_flags);
     standing = wanted;
     return true;
   }
 
   const Line& line = advert.line;
   if (standing) line.Ask("session delete", "DELETE", line.SessionPath(advert.id));
-  // Until the service confirms it, something may stand there.
+  // Until the service answers, something may stand there.
   advert.standing = {.hosting = Hosting()};
   body.update({{"hostAddress", wanted.address},
                {"macAddress", FormatMacAddress(DerivedHardwareAddress(line.player().xuid))},
@@ -82,11 +102,16 @@ bool TellHosting(Advert& advert) {
                {"title", wanted.title},
                {"version", fmt::format("{:08X}", wanted.version)},
                {"xuid", IdText(line.player().xuid)}});
-  if (!line.Post("session create", line.TitlePath("sessions"), body).succeeded()) return false;
+  const HttpResponse response = line.Post("session create", line.TitlePath("sessions"), body);
+  if (response.status / 100 == 4) standing.reset();  // it has refused
+  if (!response.succeeded()) return false;
+  std::string flags = fmt::format("{:08X}", wanted.flags);
+  if (wanted.advertised_flags != wanted.flags) {
+    flags += fmt::format("->{:08X}", wanted.advertised_flags);
+  }
   ZUB_REQUEST_LOG(
-      INFO, "XLive web created session {:016X} host={}:{} slots public={} private={} flags={:08X}",
-      advert.id, wanted.address, wanted.port, wanted.public_slots, wanted.private_slots,
-      wanted.flags);
+      INFO, "XLive web created session {:016X} host={}:{} slots public={} private={} flags={}",
+      advert.id, wanted.address, wanted.port, wanted.public_slots, wanted.private_slots, flags);
   standing = wanted;
   return true;
 }
@@ -133,6 +158,8 @@ bool TellMembers(Advert& advert) {
 
   if (!expected.empty()) {
     if (!advert.Tell("session prejoin", "/prejoin", {{"xuids", XuidsOf(expected)}})) return false;
+    ZUB_REQUEST_LOG(INFO, "XLive web prejoined {} member(s) to session {:016X}", expected.size(),
+                    advert.id);
     standing.merge(expected);
   }
   if (!joined.empty()) {
@@ -151,6 +178,8 @@ bool TellMembers(Advert& advert) {
   if (!left.empty()) {
     if (!advert.Tell("session leave", "/leave", {{"xuids", XuidsOf(left)}})) return false;
     for (const auto& [xuid, membership] : left) standing.erase(xuid);
+    ZUB_REQUEST_LOG(INFO, "XLive web removed {} member(s) from session {:016X}", left.size(),
+                    advert.id);
     ShowCounts(advert, "session leave");
   }
   return true;
@@ -172,8 +201,8 @@ bool TellQosData(Advert& advert) {
   const std::vector<uint8_t>& wanted = advert.wanted.qos_data;
   if (advert.standing.qos_data == wanted) return true;
   const std::string_view bytes(reinterpret_cast<const char*>(wanted.data()), wanted.size());
-  if (!advert.IsTold(advert.line.Ask("qos post", "POST", advert.line.QosPath(advert.id), bytes,
-                                     "application/octet-stream"))) {
+  if (!advert.Conclude(advert.line.Ask("qos post", "POST", advert.line.QosPath(advert.id), bytes,
+                                       "application/octet-stream"))) {
     return false;
   }
   ZUB_REQUEST_LOG(INFO, "XLive web posted {} QoS byte(s) for session {:016X}", wanted.size(),
@@ -194,70 +223,93 @@ bool TakeBack(const Line& line, uint64_t id, const AdvertisedSession& standing) 
   return true;
 }
 
+// False when something is left there that should not be.
+bool TakeBackTheRest(const Line& line, const AdvertisedSessions& wanted) {
+  AdvertisedSessions& standing = State().standing;
+  const auto is_wanted = [&](const auto& session) { return wanted.contains(session.first); };
+  std::erase_if(standing, [&](const auto& session) {
+    return !is_wanted(session) && TakeBack(line, session.first, session.second);
+  });
+  return std::ranges::all_of(standing, is_wanted);
+}
+
 // False when something is left to do. What is refused stops nothing else.
 bool TellEverything(const Line& line) {
   XLiveWebClientState& state = State();
   const AdvertisedSessions wanted = SessionsToAdvertise();
-  std::erase_if(state.standing, [&](const auto& session) {
-    const auto& [id, standing] = session;
-    return !wanted.contains(id) && !state.is_away && TakeBack(line, id, standing);
-  });
+  TakeBackTheRest(line, wanted);
   for (const auto& [id, session] : wanted) {
+    if (state.is_away) return false;
     Advert advert{line, id, session, state.standing[id]};
     if (session.hosting && !TellHosting(advert)) continue;
-    for (const auto tell : {TellMembers, TellProperties, TellQosData}) {
-      if (state.is_away) return false;
-      tell(advert);
-    }
+    for (const auto tell : {TellMembers, TellProperties, TellQosData}) tell(advert);
   }
   return state.standing == wanted;
 }
 
 // A service that has lost a session has lost its player too.
-bool LookAgain(const Line& line) {
-  if (!line.Probe()) return false;
-  XLiveWebClientState& state = State();
-  for (auto& [id, session] : state.standing) {
-    if (!session.hosting) continue;
+void LookForSessions(const Line& line, const AdvertisedSessions& wanted) {
+  for (auto& [id, session] : State().standing) {
+    if (!session.hosting || !wanted.contains(id)) continue;
     const HttpResponse response = line.Ask("session check", "GET", line.SessionPath(id));
     if (response.status != kHttpNotFound) continue;
-    ZUB_INFO(Sys, "XLive web session {:016X} is gone from the service, and is created anew", id);
+    if (session.hosting != Hosting()) {
+      ZUB_INFO(Sys, "XLive web session {:016X} is gone from the service, and is created anew", id);
+    }
     session = {};
-    state.registered.reset();
+    line.ForgetRegistration();
   }
-  return line.IsReady();
+}
+
+// Who plays at another machine's has nothing there but himself. Of several players behind one
+// address, the service names one.
+void LookForPlayer(const Line& line) {
+  const Json address = {{"hostAddress", FormatIpv4(State().known_public_address)}};
+  const HttpResponse response = line.Post("player find", "players/find", address);
+  const std::optional<XLiveWebPlayer> found = ParsePlayerRecord(ParseJson(response.body));
+  const bool is_forgotten = response.status == kHttpNotFound;
+  if (is_forgotten || (found && found->xuid != line.player().xuid)) line.ForgetRegistration();
+  if (!is_forgotten) return;
+  for (auto& [id, session] : State().standing) {
+    if (!session.hosting) session = {};
+  }
 }
 
 bool CleanUp(const Line& line) {
   const bool prunes = FLAGS(xlive_web_prune_public_ip_on_shutdown);
-  // Nobody registers only to leave.
-  const bool is_needed = State().registered || !State().standing.empty();
-  if (prunes ? !line.IsReady() : !is_needed) return false;
-  const bool is_told = TellEverything(line);
-  return (!prunes || DeleteStaleSessions(line, true, "shutdown public IP prune")) && is_told;
+  if (prunes && !line.Connect()) return false;
+  const bool is_done = TakeBackTheRest(line, SessionsToAdvertise());
+  return (!prunes || DeleteStaleSessions(line, true, "shutdown public IP prune")) && is_done;
 }
 
 }  // namespace
 
 std::optional<Clock::duration> Advertise() {
-  const Line line(Line::Purpose::kProbe);
-  if (!line) return std::nullopt;
   XLiveWebClientState& state = State();
-  const Clock::time_point now = Clock::now();
-  if (state.is_away && now < state.retry_after) return state.retry_after - now;
-
+  const Line line;
   const AdvertisedSessions wanted = SessionsToAdvertise();
-  const bool is_hosting =
-      std::ranges::any_of(wanted, [](const auto& each) { return each.second.hosting.has_value(); });
-  if (!state.is_away && !is_hosting && wanted == state.standing) return std::nullopt;
+  const auto is_hosted = [](const auto& each) { return each.second.hosting.has_value(); };
+  const auto is_joined = [&](const auto& each) {
+    return !each.second.hosting && each.second.members.contains(line.player().xuid);
+  };
+  const bool is_host = std::ranges::any_of(wanted, is_hosted);
+  const bool is_guest = std::ranges::any_of(wanted, is_joined);
+  const bool is_playing = is_host || is_guest;
+  if (!state.is_away && !is_playing && wanted == state.standing) return std::nullopt;
 
-  const std::chrono::milliseconds pace(FLAGS(xlive_web_bridge_broadcast_cache_ms));
-  const bool is_due = state.is_away || (is_hosting && now >= state.next_look);
-  if (is_due) state.next_look = now + pace;
-  const bool is_told = (is_due ? LookAgain(line) : line.IsReady()) && TellEverything(line);
+  if (Clock::now() >= NextLook()) {
+    if (line.Probe()) {
+      LookForSessions(line, wanted);
+      if (is_guest) LookForPlayer(line);
+    }
+    state.looked_at = Clock::now();
+  } else if (state.is_away) {
+    return NextLook() - Clock::now();
+  }
+  const bool is_told = !state.is_away && line.Connect() && TellEverything(line);
   const bool is_over = is_told || (wanted.empty() && state.standing.empty());
-  if (is_over && !is_hosting) return std::nullopt;
-  return state.is_away ? state.retry_after - Clock::now() : pace;
+  if (is_over && !is_playing) return std::nullopt;
+  return NextLook() - Clock::now();
 }
 
 bool DeleteStaleSessions(const Line& line, bool all_of_public_address, std::string_view label) {
@@ -267,7 +319,6 @@ bool DeleteStaleSessions(const Line& line, bool all_of_public_address, std::stri
           : fmt::format("DeleteSessions/{}",
                         FormatMacAddress(DerivedHardwareAddress(line.player().xuid)));
   if (!line.Ask(label, "DELETE", path).succeeded()) return false;
-  State().standing.clear();
   ZUB_REQUEST_LOG(INFO, "XLive web pruned stale session(s) with {}", path);
   return true;
 }
@@ -278,27 +329,38 @@ using namespace web;
 
 bool XLiveWebClient::PruneStaleSessions(bool all_of_public_address) {
   const Line line;
-  if (!line || !DeleteStaleSessions(line, all_of_public_address, "stale session prune")) {
+  if (!line.Connect() || !DeleteStaleSessions(line, all_of_public_address, "stale session prune")) {
     return false;
   }
-  State().worker.Wake();  // a match that goes on is not stale
+  // A match that goes on is not stale.
+  State().looked_at = Clock::time_point();
+  State().worker.Wake();
   return true;
 }
 
 bool XLiveWebClient::Shutdown() {
   XLiveWebClientState& state = State();
+  StopBackground();
   ClearGameplayPresence("runtime shutdown", state.advertised_session_id.exchange(0) != 0);
-  if (FLAGS(xlive_web_delete_created_sessions_on_shutdown)) {
+  {
+    const bool keeps_own = !FLAGS(xlive_web_delete_created_sessions_on_shutdown);
     const std::lock_guard lock(state.notes.mutex);
     std::erase_if(state.notes.sessions,
-                  [](const auto& each) { return each.second.hosting.has_value(); });
+                  [&](const auto& each) { return !keeps_own || !each.second.hosting; });
   }
-  const Line line(Line::Purpose::kProbe);
-  if (!line) return false;
-  state.deadline = Clock::now() + kLongestShutdown;
-  const bool succeeded = CleanUp(line);
+  // All of that time is for trying, whatever the service was like before.
+  const Line line;
+  const Clock::time_point deadline = Clock::now() + kLongestShutdown;
+  state.deadline = deadline;
+  bool is_done;
+  for (;;) {
+    state.is_away = false;
+    is_done = CleanUp(line);
+    if (!state.is_away || state.standing.empty() || Clock::now() >= deadline) break;
+    thread::SleepMicros(kShutdownRetryMicros);
+  }
   state.deadline = Clock::time_point::max();
-  return succeeded;
+  return is_done;
 }
 
 }  // namespace zub::system

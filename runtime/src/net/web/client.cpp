@@ -13,7 +13,6 @@ namespace zub::system {
 namespace web {
 namespace {
 
-constexpr auto kRetryWait = std::chrono::seconds(5);
 constexpr uint32_t kShortestTimeoutMillis = 100;
 constexpr uint64_t kMachineIdBase = 0xFA00000000000000;
 
@@ -44,30 +43,26 @@ bool WasGivenUp(uint32_t status) { return status == 0 && platform::IsEnding(); }
 bool MarkUnavailable(std::string_view label, uint32_t status) {
   if (WasGivenUp(status)) return false;
   XLiveWebClientState& state = State();
-  state.last_http_status = status;
-  state.last_error = WithStatus(fmt::format("{} failed", label), status);
+  state.last.Store(status, WithStatus(fmt::format("{} failed", label), status));
   state.registered.reset();
-  state.retry_after = Clock::now() + kRetryWait;
+  state.looked_at = Clock::now();
   if (!state.is_away.exchange(true)) {
     ZUB_WARN(Sys, "XLive web client unavailable during {}", WithStatus(label, status));
   }
   return false;
 }
 
-// The service is there, but refuses this.
-void WarnRequestFailure(std::string_view label, uint32_t status) {
+// The service is there, but refuses this. It may be tried again and again: the log has it once,
+// until the answer changes.
+void WarnRequestFailure(std::string_view label, std::string request, uint32_t status) {
+  constexpr size_t kMostRefusals = 256;
   XLiveWebClientState& state = State();
-  state.last_http_status = status;
-  state.last_error = WithStatus(fmt::format("{} failed", label), status);
-  // It may be tried again and again.
-  if (std::exchange(state.last_refusal, state.last_error) != state.last_error) {
-    ZUB_WARN(Sys, "XLive web {}", state.last_error);
+  const std::string error = WithStatus(fmt::format("{} failed", label), status);
+  state.last.Store(status, error);
+  if (state.refusals.size() == kMostRefusals) state.refusals.clear();
+  if (std::exchange(state.refusals[std::move(request)], status) != status) {
+    ZUB_WARN(Sys, "XLive web {}", error);
   }
-}
-
-void RecordSuccess(uint32_t status) {
-  State().last_http_status = status;
-  State().last_error.clear();
 }
 
 // How a proxy says that the service behind it is away.
@@ -79,7 +74,7 @@ HttpResponse PerformHttpRequest(const char* method, std::string_view path, std::
   // Once for the connection, and once for the answer.
   const milliseconds timeout =
       2 * milliseconds(std::max(FLAGS(xlive_web_timeout_ms), kShortestTimeoutMillis));
-  const auto left = std::chrono::floor<milliseconds>(State().deadline - Clock::now());
+  const auto left = std::chrono::floor<milliseconds>(State().deadline.load() - Clock::now());
   platform::HttpRequest request{.method = method,
                                 .url = BuildServiceUrl(path),
                                 .body = body,
@@ -94,11 +89,12 @@ std::string TextOf(const Json& body) {
   return body.dump(-1, ' ', false, Json::error_handler_t::replace);
 }
 
-// While the service is away, only the client's own thread looks whether it is back.
-bool IsAway() {
-  if (!State().is_away) return false;
-  State().worker.Wake();
-  return true;
+// Nobody waits for a service that is away: the client's own thread looks whether it is back.
+bool LeaveToWorker() {
+  XLiveWebClientState& state = State();
+  state.last.Store(state.last.Load().http_status, "waiting before retry");
+  state.worker.Wake();
+  return false;
 }
 
 }  // namespace
@@ -118,21 +114,18 @@ Player::Player() {
   gamertag = profile ? profile->gamertag() : xam::UserProfile::kDefaultGamertag;
 }
 
-Line::Line(Purpose purpose)
-    : has_turn_((purpose == Purpose::kProbe || !IsAway()) &&
-                thread::Wait(State().line.get(), false) != thread::WaitOutcome::kFailed),
-      is_given_(has_turn_ && (purpose == Purpose::kProbe || IsReady())) {}
+Turn::Turn() : is_given_(thread::Wait(State().turn.get(), false) != thread::WaitOutcome::kFailed) {}
 
-Line::~Line() {
-  if (has_turn_) State().line->Release();
+Turn::~Turn() {
+  if (is_given_) State().turn->Release();
 }
 
-bool Line::IsReady() const {
+bool Line::Connect() const {
   XLiveWebClientState& state = State();
-  if (IsAway()) {
-    state.last_error = "waiting before retry";
-    return false;
-  }
+  if (state.is_away) return LeaveToWorker();
+  const Turn turn;
+  if (!turn) return false;
+  if (state.is_away) return LeaveToWorker();  // since this thread has begun to wait
   // In another network it has another public address too.
   const uint32_t address = LocalIPv4Address();
   if (std::exchange(state.local_address, address) != address) state.registered.reset();
@@ -140,13 +133,20 @@ bool Line::IsReady() const {
 }
 
 bool Line::Probe() const {
+  XLiveWebClientState& state = State();
+  const Turn turn;
+  if (!turn) return false;
   if (!FLAGS(xlive_web_enabled)) {
-    State().registered.reset();
-    State().last_http_status = 0;
-    State().last_error = "disabled";
+    state.registered.reset();
+    state.last.Store(0, "disabled");
     return false;
   }
-  return AskPublicAddress() && (State().registered == player_ || Register());
+  return AskPublicAddress() && (state.registered == player_ || Register());
+}
+
+void Line::ForgetRegistration() const {
+  const Turn turn;
+  if (turn) State().registered.reset();
 }
 
 bool Line::AskPublicAddress() const {
@@ -178,10 +178,10 @@ bool Line::Register() const {
       PerformHttpRequest("POST", "players", TextOf(body), "application/json");
   if (!response.succeeded()) return MarkUnavailable("player registration", response.status);
 
-  RecordSuccess(response.status);
+  state.last.Store(response.status, "");
   state.registered = player_;
+  state.looked_at = Clock::now();
   state.is_away = false;
-  state.last_refusal.clear();
   ZUB_REQUEST_LOG(INFO, "XLive web /players registered {} ({:016X})", player_.gamertag,
                   player_.xuid);
   {
@@ -198,14 +198,19 @@ bool Line::Register() const {
 
 HttpResponse Line::Ask(std::string_view label, const char* method, std::string_view path,
                        std::string_view body, std::string_view content_type) const {
+  XLiveWebClientState& state = State();
+  const Turn turn;
+  if (!turn || state.is_away) return {};
   HttpResponse response = PerformHttpRequest(method, path, body, content_type);
+  const std::string request = fmt::format("{} {}", method, path);
   if (response.succeeded()) {
-    RecordSuccess(response.status);
+    state.last.Store(response.status, "");
+    state.refusals.erase(request);
   } else if (response.status == 0 || IsFromGateway(response.status)) {
     MarkUnavailable(label, response.status);
   } else if (response.status != kHttpNotFound || FLAGS(xlive_web_log_requests)) {
     // That there is no such thing is an answer.
-    WarnRequestFailure(label, response.status);
+    WarnRequestFailure(label, request, response.status);
   }
   return response;
 }
@@ -241,26 +246,28 @@ XLiveWebClient& XLiveWebClient::Get() {
 
 XLiveWebStatus XLiveWebClient::GetStatus(bool force) {
   XLiveWebClientState& state = State();
-  const Line line(Line::Purpose::kProbe);
+  const Line line;
   XLiveWebStatus status{.enabled = FLAGS(xlive_web_enabled),
                         .title_id = line.player().title_id,
                         .xuid = line.player().xuid,
                         .gamertag = line.player().gamertag,
                         .api_address = ApiAddress(),
                         .reason = "not connected"};
-  if (!line) return status;
+  const Turn turn;
+  if (!turn) return status;
   if (force) {
     state.registered.reset();
     state.is_away = false;
   }
-  status.connected = line.IsReady();
+  status.connected = line.Connect();
   status.registered = status.connected;
-  status.http_status = state.last_http_status;
+  const auto [http_status, error] = state.last.Load();
+  status.http_status = http_status;
   status.public_address = state.public_address;
   if (status.connected) {
     status.reason = "registered";
-  } else if (!state.last_error.empty()) {
-    status.reason = state.last_error;
+  } else if (!error.empty()) {
+    status.reason = error;
   }
   return status;
 }
@@ -292,5 +299,8 @@ void XLiveWebClient::StopBackground() { State().worker.Stop(0); }
 
 uint32_t XLiveWebClient::KnownPublicAddress() const { return State().known_public_address; }
 bool XLiveWebClient::IsInSession() const { return State().advertised_session_id != 0; }
+std::chrono::steady_clock::time_point XLiveWebClient::LeftSessionAt() const {
+  return State().left_session_at;
+}
 
 }  // namespace zub::system

@@ -1,7 +1,7 @@
 // What the operations of the web-service client share: what it knows, and its line to the service.
 //
-// One thread at a time has the line. What the title's threads note and read in passing is kept
-// apart, under a lock that nobody holds while a request runs.
+// Each request is a turn, and one thread at a time has it. What the title's threads note and read
+// in passing is kept apart, under a lock that nobody holds while a request runs.
 #pragma once
 
 #include <atomic>
@@ -34,7 +34,7 @@ struct TitleNotes {
   std::string loaded_map;
   AdvertisedSessions sessions;  // an own one that has ended may begin anew, with all its players
   std::set<uint64_t> own_sessions;
-  std::map<uint64_t, uint64_t> listed_hosts;  // the last search's: xuids by session id
+  std::map<uint64_t, uint64_t> session_hosts;  // xuids, by the ids of sessions that were found
 };
 
 // Who asks the service.
@@ -49,30 +49,52 @@ struct Player {
   bool operator==(const Player&) const = default;
 };
 
+// What became of the last request, also for those who ask while the next one runs.
+class LastOutcome {
+ public:
+  struct Outcome {
+    uint32_t http_status = 0;
+    std::string error;
+  };
+
+  void Store(uint32_t http_status, std::string error) {
+    const std::lock_guard lock(mutex_);
+    outcome_ = {http_status, std::move(error)};
+  }
+  Outcome Load() const {
+    const std::lock_guard lock(mutex_);
+    return outcome_;
+  }
+
+ private:
+  mutable std::mutex mutex_;
+  Outcome outcome_;
+};
+
 struct XLiveWebClientState {
   TitleNotes notes;
+  LastOutcome last;
   // Read and written without a lock.
   std::atomic<uint32_t> known_public_address{0};
   std::atomic<uint64_t> advertised_session_id{0};  // the last that was hosted or joined
+  std::atomic<Clock::time_point> left_session_at{};
   std::atomic<bool> is_away{false};  // the service, from a failure until it registers the player
+  std::atomic<Clock::time_point> looked_at{};                         // whether it is as it should
+  std::atomic<Clock::time_point> deadline{Clock::time_point::max()};  // of every request
 
-  // All else belongs to the thread that has the line. Not a plain mutex: a thread that waits for it
-  // can be ended.
-  const std::unique_ptr<thread::Mutant> line = thread::Mutant::Create(false);
-
+  // These belong to the thread whose turn it is. Not a plain mutex: a thread that waits for its
+  // turn can be ended.
+  const std::unique_ptr<thread::Mutant> turn = thread::Mutant::Create(false);
   platform::HttpClient http{"Quorvyn XLive/0.1"};
-  Clock::time_point deadline = Clock::time_point::max();  // of every request
-
   std::optional<Player> registered;
-  Clock::time_point retry_after = Clock::time_point::min();
-  uint32_t last_http_status = 0;
-  std::string last_error;
-  std::string last_refusal;  // in the log
   uint32_t local_address = 0;
   std::string public_address;
+  std::map<std::string, uint32_t> refusals;  // in the log: the last status, by what was asked
   std::set<std::pair<uint32_t, uint64_t>> pruned_profiles;  // title id and xuid
-  AdvertisedSessions standing;                              // what the service knows
-  Clock::time_point next_look = Clock::time_point::min();   // whether it still does
+
+  // What the service knows. This belongs to the client's own thread, and after its end to the one
+  // that takes everything back.
+  AdvertisedSessions standing;
 
   Worker worker;  // the last, since it uses all of this
 
@@ -81,32 +103,37 @@ struct XLiveWebClientState {
 
 XLiveWebClientState& State();
 
-// The right to ask the service, for one thread at a time and in the name of its player.
+// Whoever asks the service waits for it, and has it for one request: others may ask between two of
+// his. A thread may take it again while it has it. One that has to end gets none.
+class Turn {
+ public:
+  Turn();
+  ~Turn();
+  Turn(const Turn&) = delete;
+  Turn& operator=(const Turn&) = delete;
+
+  explicit operator bool() const { return is_given_; }
+
+ private:
+  const bool is_given_;
+};
+
+// Requests in the name of one player.
 class Line {
  public:
-  enum class Purpose {
-    // Not given while the service is away, so that nobody waits for it: the client's own thread
-    // looks whether it is back.
-    kRequests,
-    kProbe,
-  };
-
-  explicit Line(Purpose purpose = Purpose::kRequests);
-  ~Line();
-  Line(const Line&) = delete;
-  Line& operator=(const Line&) = delete;
-
-  // Never for a thread that has to end.
-  explicit operator bool() const { return is_given_; }
   const Player& player() const { return player_; }
 
-  // Whether the service is there and has registered the player, if need be now.
-  bool IsReady() const;
-  // The same, but asks for the public address in any case: it may be another by now.
+  // Registers the player, unless the service has done that. Fails at once while the service is
+  // away: then the client's own thread is sent to look whether it is back.
+  bool Connect() const;
+  // The same, but asks for the public address in any case: it may be another by now, and a service
+  // that was away may be back.
   bool Probe() const;
+  // The next Connect registers the player anew.
+  void ForgetRegistration() const;
 
   // The path is relative to the service's address. Records what becomes of the request: one that
-  // gets no answer means that the service is away.
+  // gets no answer means that the service is away. While it is, no request is sent.
   HttpResponse Ask(std::string_view label, const char* method, std::string_view path,
                    std::string_view body = "",
                    std::string_view content_type = "application/json") const;
@@ -122,8 +149,6 @@ class Line {
   bool Register() const;
 
   const Player player_;
-  const bool has_turn_;
-  const bool is_given_;
 };
 
 inline constexpr uint32_t kHttpNotFound = 404;

@@ -8,18 +8,11 @@
 #include "zub/core/text.h"
 
 namespace zub::system::web {
-namespace {
-
-// Thousands of sessions fit. Parsed, a hostile text takes seventy times its size.
-constexpr size_t kLongestJson = 1 << 20;
-
-}  // namespace
 
 std::string IdText(uint64_t id) { return fmt::format("{:016X}", id); }
 
 Json ParseJson(const std::string& text) {
   if (text.empty()) return nullptr;
-  if (text.size() > kLongestJson) return Json::value_t::discarded;
   return Json::parse(text, nullptr, false);
 }
 

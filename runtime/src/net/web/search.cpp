@@ -10,6 +10,16 @@ using namespace web;
 
 namespace {
 
+// Whoever joins it announces its host too.
+void NoteHostOf(const XLiveWebSession& session) {
+  constexpr size_t kMostHosts = 1024;
+  if (!session.id() || !session.xuid) return;
+  TitleNotes& notes = State().notes;
+  const std::lock_guard lock(notes.mutex);
+  if (notes.session_hosts.size() == kMostHosts) notes.session_hosts.clear();
+  notes.session_hosts[session.id()] = session.xuid;
+}
+
 // A session need not have any.
 void FetchSessionProperties(const Line& line, XLiveWebSession& session) {
   if (!session.id()) return;
@@ -35,11 +45,13 @@ void LogFoundSession(size_t index, const XLiveWebSession& session) {
                   session.filled_private_slots_count);
 }
 
-std::vector<XLiveWebSession> ListSessions(uint32_t search_index, uint32_t results_count,
-                                          uint32_t user_count, bool include_searcher_xuid) {
-  const Line line;
-  if (!line) {
-    ZUB_REQUEST_LOG(WARN, "XLive web session search skipped: client not ready");
+std::vector<XLiveWebSession> ListSessions(const Line& line, uint32_t search_index,
+                                          uint32_t results_count, uint32_t user_count,
+                                          bool include_searcher_xuid) {
+  if (!line.Connect()) {
+    const std::string reason = State().last.Load().error;
+    ZUB_REQUEST_LOG(WARN, "XLive web session search skipped: client not ready ({})",
+                    reason.empty() ? "unknown" : reason);
     return {};
   }
   Json query = {
@@ -56,17 +68,13 @@ std::vector<XLiveWebSession> ListSessions(uint32_t search_index, uint32_t result
   }
 
   std::vector<XLiveWebSession> sessions;
-  std::map<uint64_t, uint64_t> hosts;
   for (const Json& record : records) {
     std::optional<XLiveWebSession> session = ParseSessionRecord(record);
     if (!session) continue;
-    hosts[session->id()] = session->xuid;
+    NoteHostOf(*session);
     sessions.push_back(std::move(*session));
     if (sessions.size() == results_count) break;
   }
-  TitleNotes& notes = State().notes;
-  const std::lock_guard lock(notes.mutex);
-  notes.listed_hosts = std::move(hosts);
   return sessions;
 }
 
@@ -80,14 +88,10 @@ std::vector<XLiveWebSession> XLiveWebClient::SearchSessions(uint32_t search_inde
     ZUB_REQUEST_LOG(INFO, "XLive web session search skipped: results_count=0");
     return {};
   }
+  const Line line;
   std::vector<XLiveWebSession> sessions =
-      ListSessions(search_index, results_count, user_count, include_searcher_xuid);
-  for (XLiveWebSession& session : sessions) {
-    // The line for each, so that nobody waits for all of them.
-    const Line line;
-    if (!line) break;
-    FetchSessionProperties(line, session);
-  }
+      ListSessions(line, search_index, results_count, user_count, include_searcher_xuid);
+  for (XLiveWebSession& session : sessions) FetchSessionProperties(line, session);
   ZUB_REQUEST_LOG(INFO, "XLive web session search index={} requested={} returned={}", search_index,
                   results_count, sessions.size());
   for (size_t i = 0; i < sessions.size(); ++i) LogFoundSession(i, sessions[i]);
@@ -96,12 +100,13 @@ std::vector<XLiveWebSession> XLiveWebClient::SearchSessions(uint32_t search_inde
 
 std::optional<XLiveWebSession> XLiveWebClient::GetSession(uint64_t session_id) {
   const Line line;
-  if (!line) return std::nullopt;
+  if (!line.Connect()) return std::nullopt;
   const HttpResponse response = line.Ask("session get", "GET", line.SessionPath(session_id));
   if (!response.succeeded()) return std::nullopt;
   std::optional<XLiveWebSession> session = ParseSessionRecord(ParseJson(response.body));
   if (!session) return std::nullopt;
   FetchSessionProperties(line, *session);
+  NoteHostOf(*session);
   ZUB_REQUEST_LOG(INFO, "XLive web fetched session {:016X}", session_id);
   return session;
 }
@@ -109,7 +114,7 @@ std::optional<XLiveWebSession> XLiveWebClient::GetSession(uint64_t session_id) {
 std::optional<XLiveWebPlayer> XLiveWebClient::FindPlayerByAddress(uint32_t address) {
   if (!address) return std::nullopt;
   const Line line;
-  if (!line) return std::nullopt;
+  if (!line.Connect()) return std::nullopt;
   const HttpResponse response =
       line.Post("player find", "players/find", {{"hostAddress", FormatIpv4(address)}});
   if (!response.succeeded()) return std::nullopt;
@@ -123,7 +128,7 @@ std::optional<XLiveWebPlayer> XLiveWebClient::FindPlayerByAddress(uint32_t addre
 std::vector<uint8_t> XLiveWebClient::GetQos(uint64_t session_id) {
   if (!session_id) return {};
   const Line line;
-  if (!line) return {};
+  if (!line.Connect()) return {};
   const HttpResponse response = line.Ask("qos get", "GET", line.QosPath(session_id));
   if (!response.succeeded()) return {};
   ZUB_REQUEST_LOG(INFO, "XLive web fetched {} QoS byte(s) for session {:016X}",

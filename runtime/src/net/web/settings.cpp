@@ -9,9 +9,10 @@ namespace {
 
 constexpr uint32_t kListedSessions = 16;
 
+// The commands answer in the log: the window does not wait for the service.
 void LogStatus() { XLiveWebClient::Get().LogStatus(true); }
 
-void LogSessions() {
+void SearchAndLogSessions() {
   const std::vector<XLiveWebSession> sessions =
       XLiveWebClient::Get().SearchSessions(0, kListedSessions, 1, true);
   ZUB_INFO(Sys, "XLive web sessions visible: {}", sessions.size());
@@ -27,7 +28,11 @@ void LogSessions() {
   }
 }
 
-void PruneSessions() { XLiveWebClient::Get().PruneStaleSessions(true); }
+void LogSessions() { XLiveWebClient::Get().RunInBackground(SearchAndLogSessions); }
+
+void PruneSessions() {
+  XLiveWebClient::Get().RunInBackground([] { XLiveWebClient::Get().PruneStaleSessions(true); });
+}
 
 }  // namespace
 }  // namespace zub::system::web

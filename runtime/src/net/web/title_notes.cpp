@@ -34,17 +34,8 @@ void DescribeTitle(Hosting& hosting) {
   }
 }
 
-// The service lists only sessions that use matchmaking, which those of System Link do not.
-uint32_t AdvertisedFlags(const XSession& session) {
-  constexpr uint32_t kSystemLinkHost = kSessionHost | kSessionUsesPeerNetwork;
-  constexpr uint32_t kExamined = kSystemLinkHost | kSessionUsesPresence | kSessionUsesMatchmaking;
-  const bool is_raised =
-      (session.flags() & kExamined) == kSystemLinkHost && FLAGS(xlive_web_advertise_systemlink);
-  return is_raised ? session.flags() | kSessionUsesMatchmaking : session.flags();
-}
-
 void DescribeSlots(const XSession& session, Hosting& hosting) {
-  hosting.flags = AdvertisedFlags(session);
+  hosting.flags = session.flags();
   hosting.public_slots = session.max_public_slots();
   hosting.private_slots = session.max_private_slots();
 }
@@ -100,6 +91,7 @@ bool IsAdvertised(uint64_t session_id) {
 // The local player leaves a session. If it was the advertised one, that ends the gameplay.
 void LeaveGameplay(uint64_t session_id, std::string_view reason) {
   if (!session_id || !State().advertised_session_id.compare_exchange_strong(session_id, 0)) return;
+  State().left_session_at = Clock::now();
   ClearGameplayPresence(reason, true);
 }
 
@@ -157,6 +149,7 @@ void XLiveWebClient::JoinSession(uint64_t session_id, const std::vector<uint64_t
   State().advertised_session_id = session_id;
   Note([&](TitleNotes& notes) {
     AdvertisedSession& session = notes.sessions[session_id];
+    const Members before = session.members;
     const auto join = [&](uint64_t xuid, bool is_private) {
       if (!xuid) return;
       Membership& membership = session.members[xuid];
@@ -164,12 +157,16 @@ void XLiveWebClient::JoinSession(uint64_t session_id, const std::vector<uint64_t
       membership = is_private ? Membership::kInPrivateSlot : Membership::kInPublicSlot;
     };
     // Another machine's host may never have announced itself.
-    const auto host = notes.listed_hosts.find(session_id);
-    if (!session.hosting && host != notes.listed_hosts.end()) join(host->second, false);
+    const auto host = notes.session_hosts.find(session_id);
+    if (!session.hosting && host != notes.session_hosts.end()) join(host->second, false);
     for (size_t i = 0; i < xuids.size(); ++i) {
       join(xuids[i], i < private_slots.size() && private_slots[i]);
     }
-    return true;
+    if (session.members != before) return true;
+    ZUB_REQUEST_LOG(INFO,
+                    "XLive web skipped session {:016X} join because member(s) are already joined",
+                    session_id);
+    return false;
   });
 }
 

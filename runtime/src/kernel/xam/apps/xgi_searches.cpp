@@ -1,6 +1,8 @@
 #include "xam/apps/xgi_searches.h"
 
 #include <algorithm>
+#include <functional>
+#include <numeric>
 
 #include "xam/apps/messages.h"
 #include "xam/apps/xgi_sessions.h"
@@ -61,26 +63,24 @@ bool AsksForSize(const char* name, ResultBuffer& results, uint32_t count) {
 
 constexpr size_t SizeInBlock(size_t size) { return (size + 7) & ~size_t{7}; }
 
-size_t SizeOfDetails(const XLiveWebSession& session) {
-  size_t size = session.properties.size() * sizeof(GuestProperty) +
-                session.contexts.size() * sizeof(GuestContext);
-  for (const auto& property : session.properties) size += SizeInBlock(property.data.size());
-  return size;
-}
-
-// All kernel memory of one search. A piece for each property would take a page each.
+// Kernel memory for all that a search has found of one kind. A piece for each record would take a
+// page each. What finds no memory is left out.
+template <class T>
 class ResultBlock {
  public:
-  explicit ResultBlock(size_t size)
-      : address_(size ? GuestMemory().AllocKernelMemory(static_cast<uint32_t>(size)) : 0),
-        next_(address_) {}
+  ResultBlock(size_t count, std::string_view kind)
+      : address_(count ? GuestMemory().AllocKernelMemory(static_cast<uint32_t>(count * sizeof(T)))
+                       : 0),
+        next_(address_) {
+    if (count && !address_) ZUB_WARN(Krnl, "XSessionSearch could not allocate {} {}", count, kind);
+  }
 
-  // 0 when memory is exhausted.
   uint32_t address() const { return address_; }
 
-  template <class T>
+  // Null when there is nothing to take, or no memory.
   T* Take(size_t count, be_u32& out_address) {
     out_address = count ? next_ : 0;
+    if (!out_address) return nullptr;
     next_ += static_cast<uint32_t>(SizeInBlock(count * sizeof(T)));
     return GuestMemory().TranslateVirtual<T>(out_address);
   }
@@ -90,31 +90,57 @@ class ResultBlock {
   uint32_t next_;
 };
 
-SearchResult ResultOf(const XLiveWebSession& session, ResultBlock& block) {
-  SearchResult result = {.session_info = session.session_info,
-                         .open_public_slots = session.open_public_slots_count,
-                         .open_private_slots = session.open_private_slots_count,
-                         .filled_public_slots = session.filled_public_slots_count,
-                         .filled_private_slots = session.filled_private_slots_count,
-                         .property_count = static_cast<uint32_t>(session.properties.size()),
-                         .context_count = static_cast<uint32_t>(session.contexts.size())};
-  auto* record = block.Take<GuestProperty>(session.properties.size(), result.properties);
-  for (const system::XLiveWebSessionProperty& property : session.properties) {
-    record->id = property.id;
-    record->type = property.type;
-    if (HasPayload(property.type)) {
-      record->payload.size = static_cast<uint32_t>(property.data.size());
-      std::ranges::copy(property.data,
-                        block.Take<uint8_t>(property.data.size(), record->payload.address));
-    } else {
-      record->value = property.value;
-    }
-    ++record;
+// What a search's records point to.
+class Details {
+ public:
+  explicit Details(std::span<const XLiveWebSession> sessions)
+      : properties_(Sum(sessions, [](const auto& each) { return each.properties.size(); }),
+                    "web propert(y/ies)"),
+        payloads_(Sum(sessions, SizeOfPayloads), "byte property payload"),
+        contexts_(Sum(sessions, [](const auto& each) { return each.contexts.size(); }),
+                  "web context(s)") {}
+
+  std::array<uint32_t, 3> blocks() const {
+    return {properties_.address(), payloads_.address(), contexts_.address()};
   }
-  auto* context = block.Take<GuestContext>(session.contexts.size(), result.contexts);
-  for (const auto& [id, value] : session.contexts) *context++ = {id, value};
-  return result;
-}
+
+  void Store(const XLiveWebSession& session, SearchResult& result) {
+    if (auto* record = properties_.Take(session.properties.size(), result.properties)) {
+      result.property_count = static_cast<uint32_t>(session.properties.size());
+      for (const auto& property : session.properties) StoreProperty(property, *record++);
+    }
+    if (auto* record = contexts_.Take(session.contexts.size(), result.contexts)) {
+      result.context_count = static_cast<uint32_t>(session.contexts.size());
+      for (const auto& [id, value] : session.contexts) *record++ = {id, value};
+    }
+  }
+
+ private:
+  template <class SizeOf>
+  static size_t Sum(std::span<const XLiveWebSession> sessions, SizeOf size_of) {
+    return std::transform_reduce(sessions.begin(), sessions.end(), size_t{0}, std::plus(), size_of);
+  }
+  static size_t SizeOfPayloads(const XLiveWebSession& session) {
+    size_t size = 0;
+    for (const auto& property : session.properties) size += SizeInBlock(property.data.size());
+    return size;
+  }
+
+  void StoreProperty(const system::XLiveWebSessionProperty& property, GuestProperty& record) {
+    record.id = property.id;
+    record.type = property.type;
+    if (!HasPayload(property.type)) {
+      record.value = property.value;
+    } else if (auto* data = payloads_.Take(property.data.size(), record.payload.address)) {
+      record.payload.size = static_cast<uint32_t>(property.data.size());
+      std::ranges::copy(property.data, data);
+    }
+  }
+
+  ResultBlock<GuestProperty> properties_;
+  ResultBlock<uint8_t> payloads_;
+  ResultBlock<GuestContext> contexts_;
+};
 
 void LogResult(size_t index, const XLiveWebSession& session) {
   const system::XnAddr& host = session.session_info.host;
@@ -203,19 +229,15 @@ X_HRESULT SessionSearches::StoreSearchResults(const ResultBuffer& results,
 
   const size_t capacity = (buffer.size() - sizeof(header)) / sizeof(SearchResult);
   const bool is_inline = sessions.size() <= capacity;
-  size_t size = is_inline ? 0 : SizeInBlock(sessions.size() * sizeof(SearchResult));
-  for (const XLiveWebSession& session : sessions) size += SizeOfDetails(session);
-  ResultBlock block(size);
-  if (size && !block.address()) {
-    ZUB_WARN(Krnl, "XSessionSearch could not allocate {} web result(s)", sessions.size());
-    return X_S_OK;
-  }
+  const ResultBlock<SearchResult> block(is_inline ? 0 : sessions.size(), "web result(s)");
+  if (!is_inline && !block.address()) return X_S_OK;
+  Details details(sessions);
 
   if (is_inline) {
     header.records = results.address + sizeof(header);
     ZUB_INFO(Krnl, "XSessionSearch stored {} web result(s) inline", sessions.size());
   } else {
-    block.Take<SearchResult>(sessions.size(), header.records);
+    header.records = block.address();
     ZUB_INFO(Krnl,
              "XSessionSearch stored {} web result(s) in system heap; caller buffer={} bytes, "
              "inline_capacity={}",
@@ -224,14 +246,21 @@ X_HRESULT SessionSearches::StoreSearchResults(const ResultBuffer& results,
   header.count = static_cast<uint32_t>(sessions.size());
   auto* const records = GuestMemory().TranslateVirtual<SearchResult>(header.records);
   for (size_t i = 0; i < sessions.size(); ++i) {
-    records[i] = ResultOf(sessions[i], block);
-    LogResult(i, sessions[i]);
+    const XLiveWebSession& session = sessions[i];
+    records[i] = {.session_info = session.session_info,
+                  .open_public_slots = session.open_public_slots_count,
+                  .open_private_slots = session.open_private_slots_count,
+                  .filled_public_slots = session.filled_public_slots_count,
+                  .filled_private_slots = session.filled_private_slots_count};
+    details.Store(session, records[i]);
+    LogResult(i, session);
   }
 
   const GlobalLock lock = AcquireGlobalMutex();
-  blocks_.push_back(block.address());
+  const auto [properties, payloads, contexts] = details.blocks();
+  blocks_.push_back({block.address(), properties, payloads, contexts});
   if (blocks_.size() > kSearchesKept) {
-    GuestMemory().FreeKernelMemory(blocks_.front());
+    for (const uint32_t each : blocks_.front()) GuestMemory().FreeKernelMemory(each);
     blocks_.pop_front();
   }
   return X_S_OK;

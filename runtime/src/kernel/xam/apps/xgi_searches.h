@@ -3,6 +3,7 @@
 // A title asks twice: first for the size of its buffer, then for the results.
 #pragma once
 
+#include <array>
 #include <cstdint>
 #include <deque>
 #include <span>
@@ -84,9 +85,9 @@ class SessionSearches {
   X_HRESULT StoreSearchResults(const ResultBuffer& results,
                                std::span<const system::XLiveWebSession> sessions);
 
-  // The kernel memory that results point to, a block for each search, guarded by GlobalMutex. The
-  // title never gives it back and copies the pointers, so it is freed only many searches later.
-  std::deque<uint32_t> blocks_;
+  // The kernel memory that results point to, four blocks for each search, guarded by GlobalMutex.
+  // The title never gives it back and copies the pointers, so it is freed only many searches later.
+  std::deque<std::array<uint32_t, 4>> blocks_;
 };
 
 }  // namespace zub::kernel::xam::apps::xgi

@@ -86,6 +86,8 @@ X_HRESULT DeleteSession(const StateMessage& message) {
   if (!session || XFailed(session->Delete())) return X_E_FAIL;
   if (IsHostedHere(*session)) {
     Web().EndSession(session->GetSessionId());
+    // A setting may keep it listed after a match, but not without it.
+    Web().DeleteCreatedSession(session->GetSessionId());
   } else {
     Web().LeaveSession(session->GetSessionId(), {Profile().xuid()});
   }
