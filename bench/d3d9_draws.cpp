@@ -97,7 +97,7 @@ struct BusyScene : LibraryScene {
       renderer.DrawIndexed(device.address, xenos::PrimitiveType::kTriangleStrip, 0,
                            i * kModelIndices, kModelIndices);
     }
-    device->cull_control = {};
+    device->cull_control = reg::SetupModeControl{};
   }
 
   void UseMap(const Object<Indices>& indices) {
