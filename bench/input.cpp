@@ -7,7 +7,7 @@
 
 #include "console_with_input.h"
 #include "virtual_pad.h"
-#include "zub/input/mnk/title_bridge.h"
+#include "zub/title/input_bridge.h"
 
 namespace {
 

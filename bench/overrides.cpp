@@ -8,7 +8,7 @@
 #include "engine/menus.h"
 #include "guest_program.h"
 #include "zub/core/flags.h"
-#include "zub/input/mnk/title_bridge.h"
+#include "zub/title/input_bridge.h"
 
 namespace sample {
 namespace {

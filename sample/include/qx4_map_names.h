@@ -2,7 +2,7 @@
 // bring a header of this name each.
 #pragma once
 
-#include "zub/presence/map_names.h"
+#include "zub/title/names.h"
 
 inline constexpr zub::system::PresenceName kMultiplayerMaps[] = {
     {"mp_qx_courtyard", "The Courtyard"},

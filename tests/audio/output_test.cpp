@@ -7,9 +7,11 @@
 
 #include "captured_log.h"
 #include "console_with_sound.h"
+#include "eventually.h"
 #include "sdl/sdl_audio_driver.h"
 #include "set_flag.h"
 #include "text_files.h"
+#include "zub/core/global_mutex.h"
 
 namespace zub::audio {
 namespace {
@@ -141,6 +143,31 @@ TEST_F(Output, EightClientsHaveRoom) {
   EXPECT_EQ(*driver, 0x41550002u);
   (*callback)[0] = 0;
   EXPECT_EQ(Register(), 0x80070057u);
+}
+
+// A device takes its time, and every guest thread and the GPU may want the lock.
+TEST(Devices, OpenAndCloseWithoutTheGlobalLock) {
+  struct Device final : AudioDriver {
+    Device() { ExpectFreeLock(); }
+    ~Device() override { ExpectFreeLock(); }
+    void SubmitFrame(const AudioFrame&, uint32_t) override {}
+    static void ExpectFreeLock() {
+      std::jthread([] {
+        EXPECT_TRUE(test::Eventually([] { return GlobalLock(GlobalMutex(), std::try_to_lock); }));
+      });
+    }
+  };
+  struct System final : AudioSystem {
+    explicit System(runtime::FunctionDispatcher* dispatcher) : AudioSystem(dispatcher) {}
+    X_STATUS CreateDriver(thread::Semaphore*, std::unique_ptr<AudioDriver>* out_driver) override {
+      *out_driver = std::make_unique<Device>();
+      return X_STATUS_SUCCESS;
+    }
+  };
+  test::GuestKernel kernel;
+  System system(&kernel.dispatcher);
+  EXPECT_EQ(system.RegisterClient(1, 2, nullptr), X_STATUS_SUCCESS);
+  system.UnregisterClient(0);
 }
 
 TEST_F(Output, ClientsArePausedSavedAndRestored) {

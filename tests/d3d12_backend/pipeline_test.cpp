@@ -65,6 +65,22 @@ TEST_F(StorageTest, ASecondStartSkipsNoDraw) {
   EXPECT_EQ(ReadText(kPipelineFile), pipelines);
 }
 
+// Without them a frame cannot go on, and a driver may take long.
+TEST_F(StorageTest, ASecondStartMakesThePipelinesOfTransfersAhead) {
+  for (int start = 0; start < 2; ++start) {
+    Start({{"async_shader_compilation", "false"}, {"render_target_path_d3d12", "rtv"}});
+    scene().system.InitializeShaderStorage(".", 0xABCD, true);
+    EXPECT_THAT(Logged("Created 3 graphics pipelines"), SizeIs(start));
+    scene().Fill(0, 0, 1, 1);
+    scene().Set(reg::RB_COLOR_INFO,
+                reg::ColorInfo{.format = xenos::ColorTargetFormat::k_2_10_10_10});
+    scene().Fill(1, 0, 2, 1);
+    scene().Execute();
+    Stop();
+    EXPECT_THAT(ReadText(kPipelineFile), SizeIs(12 + 3 * 72));
+  }
+}
+
 TEST_F(StorageTest, ADamagedFileLosesItsTailAndGrowsItAgain) {
   // Without threads the records come in one order.
   EXPECT_EQ(RunTitle("0"), "RRG");
@@ -113,7 +129,7 @@ TEST_F(StorageTest, CopiesThatStartTogetherShareTheFiles) {
       copies.emplace_back([copy] {
         d3d12::ShaderStorage::Contents contents;
         const auto storage = d3d12::ShaderStorage::Open(".", 0xABCD, false, 1, contents);
-        storage->Add(d3d12::PipelineDescription{.vertex_shader_hash = copy});
+        storage->Add(d3d12::PipelineDescription{.vertex_shader_hash = 1 + copy});
       });
     }
     copies.clear();

@@ -55,6 +55,20 @@ TEST_P(Drawing, AllFourFormsComeInTheGuestsOrder) {
   }
 }
 
+TEST_P(Drawing, TheGuestMayRewriteWhatACallBroughtAlongAtOnce) {
+  const auto own_vertices = Make<std::array<Vertex, 4>>();
+  const auto own_indices = Make<std::array<be_u16, 6>>();
+  *own_vertices = *vertices;
+  *own_indices = *indices;
+  SetColor(kRed);
+  Flush();
+  renderer.DrawIndexedUP(device.address, kTriangles, 4, 6, own_indices.address, 1,
+                         own_vertices.address, sizeof(Vertex));
+  *own_vertices = {};
+  *own_indices = {};
+  EXPECT_EQ(Swap().At(30, 30), 0xFF0000u);
+}
+
 TEST_P(Drawing, NoChangeOfAConstantIsLost) {
   const uint32_t pixel_shader = device->pixel_shader;
   const std::pair<const char*, std::function<void()>> interludes[] = {

@@ -128,7 +128,7 @@ TEST_F(GeometryTest, DerivesALayoutFromAShadersFetches) {
       alloc position
       exece
         max oPos, r1, r1)");
-  const VertexLayout* const layout = tracker.GetShaderVertexLayout(shader, 0, 0, {16, 4, 8});
+  const VertexLayout* const layout = tracker.GetShaderVertexLayout(shader, 0, {16, 4, 8});
   ASSERT_TRUE(layout);
   EXPECT_THAT(layout->source_stride, ElementsAre(16, 4, 0, 0));
   EXPECT_THAT(layout->host_stride, ElementsAre(16, 68, 0, 0));
@@ -139,9 +139,9 @@ TEST_F(GeometryTest, DerivesALayoutFromAShadersFetches) {
   EXPECT_TRUE(
       std::ranges::equal(layout->elements, semantics, {}, &VertexElementConversion::semantic));
   EXPECT_TRUE(layout->direct[0]);
-  EXPECT_EQ(tracker.GetShaderVertexLayout(shader, 0, 0, {16, 4, 8}), layout);
-  EXPECT_EQ(tracker.GetShaderVertexLayout(shader, 0, 0, {20, 4, 8})->source_stride[0], 20u);
-  EXPECT_EQ(tracker.GetShaderVertexLayout(shader, 0, 16, {})->stream_count, 1u);
+  EXPECT_EQ(tracker.GetShaderVertexLayout(shader, 0, {16, 4, 8}), layout);
+  EXPECT_EQ(tracker.GetShaderVertexLayout(shader, 0, {20, 4, 8})->source_stride[0], 20u);
+  EXPECT_EQ(tracker.GetUserVertexLayout(0, shader, 0, 16, {})->stream_count, 1u);
 }
 
 TEST_F(GeometryTest, DrawsSeeWhatWasWrittenBesideEarlierOnes) {
@@ -276,7 +276,7 @@ TEST_F(GeometryTest, WildAddressesAndSizesAreRefusedWithAMessage) {
   EXPECT_FALSE(tracker.ConvertUserVertices(kView + kMemory, UINT32_MAX, UINT32_MAX, layout, out));
   EXPECT_FALSE(tracker.CopyUserIndices(kUnallocated + 4, 3, 2, {}, out));
   EXPECT_EQ(log.Count("outside guest memory"), 6u);
-  EXPECT_FALSE(tracker.GetShaderVertexLayout(kUnallocated, 0, 0, {4}));
+  EXPECT_FALSE(tracker.GetShaderVertexLayout(kUnallocated, 0, {4}));
   for (const uint32_t count : {2, 4}) {
     EXPECT_TRUE(tracker.GetVertexBuffer({0x1FFFFFF0, 32}, 0, layout, {0, count}).buffer);
   }

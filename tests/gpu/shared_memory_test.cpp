@@ -1,3 +1,5 @@
+#include <random>
+
 #include "gpu_fixture.h"
 #include "host_mappings.h"
 
@@ -60,23 +62,24 @@ TEST_F(SharedMemoryTest, AGuestsWriteTakesItsNeighboursButNotTheGpusPages) {
   EXPECT_EQ(Upload({{kBase, kSize}}), (Pages{{256, 1}}));
 }
 
-TEST_F(SharedMemoryTest, AFramesEndKeepsOnlyTheGpusPagesWhereAnythingChanged) {
-  const std::vector<ByteRange> both = {{kBase, 3 * kPage}, {0x1000000, kPage}};
-  Upload(both);
+TEST_F(SharedMemoryTest, AFramesEndKeepsOnlyTheGpusPagesBesideWhatChanged) {
+  const std::vector<ByteRange> meshes = {
+      {kBase, 3 * kPage}, {kBase + 64 * kPage, kPage}, {0x1000000, kPage}};
+  Upload(meshes);
   mirror.PublishGpuWrittenPages();
-  EXPECT_EQ(Upload(both), Pages{});
+  EXPECT_EQ(Upload(meshes), Pages{});
   mirror.RangeWrittenByGpu(kBase + kPage, kPage);
   mirror.PublishGpuWrittenPages();
-  EXPECT_EQ(Upload(both), (Pages{{256, 1}, {258, 1}}));
+  EXPECT_EQ(Upload(meshes), (Pages{{256, 1}, {258, 1}}));
 
   Watch(0x1000000, 1, 1);
   Watch(kBase + kPage, 1, 2);
   EXPECT_THAT(mirror.PrepareForTraceDownload(), ElementsAre(ByteRange{kBase + kPage, kPage}));
   EXPECT_THAT(fired, ElementsAre(1));
-  EXPECT_EQ(Upload(both), (Pages{{256, 1}, {258, 1}, {4096, 1}}));
+  EXPECT_EQ(Upload(meshes), (Pages{{256, 1}, {258, 1}, {320, 1}, {4096, 1}}));
 
   mirror.InvalidateAllPages();
-  EXPECT_EQ(Upload(both), (Pages{{256, 3}, {4096, 1}}));
+  EXPECT_EQ(Upload(meshes), (Pages{{256, 3}, {320, 1}, {4096, 1}}));
 }
 
 TEST_F(SharedMemoryTest, RangeWatchesFireOnceAndGlobalOnesAlways) {
@@ -152,6 +155,51 @@ TEST_F(SharedMemoryTest, TheGpusPagesStayWhenTheHostCannotWatchThem) {
   EXPECT_EQ(Upload({{kBase + 3 * kPage, kPage}}), Pages{});
   for (int draw = 0; draw < 2; ++draw) {
     EXPECT_EQ(Upload({{kBase + 5 * kPage, kPage}}), (Pages{{261, 1}})) << "it may have changed";
+  }
+}
+
+// By turns at random. Frames may end at any time.
+TEST_F(SharedMemoryTest, TheGpuReadsWhatWasWrittenLastWhoeverWroteIt) {
+  constexpr uint32_t kPageWords = kPage / 4;
+  const auto words_of = [](uint8_t* bytes) { return reinterpret_cast<uint32_t*>(bytes + kBase); };
+  volatile uint32_t* const guests = reinterpret_cast<volatile uint32_t*>(guest + kBase);
+  uint32_t* const physical = words_of(memory.HostAddressOfPhysical(0));
+  uint32_t* const gpus = words_of(mirror.buffer.data());
+  std::vector<uint32_t> expected(kSize / 4);
+  std::vector<bool> is_gpus(kSize / kPage);
+  std::mt19937 random(1);
+  for (uint32_t value = 1; value < 5000; ++value) {
+    const uint32_t written = random() % expected.size();
+    const uint32_t address = kBase + 4 * written;
+    const uint32_t page = written / kPageWords;
+    const uint32_t writer = random() % 8;
+    if (writer == 0) {
+      ASSERT_TRUE(mirror.EnsureRangeUploaded(address, 4));
+      gpus[written] = value;
+      mirror.RangeWrittenByGpu(address, 4);
+      is_gpus[page] = true;
+    } else if (writer == 1) {
+      physical[written] = value;
+      mirror.RangeWrittenByPacket(address, 4);
+    } else {
+      if (writer < 4) {
+        physical[written] = value;
+        memory.ReportWrite(address, 4);
+      } else {
+        guests[written] = value;
+      }
+      // Nothing else brings back what the GPU had written there.
+      if (is_gpus[page]) {
+        std::copy_n(&physical[page * kPageWords], kPageWords, &expected[page * kPageWords]);
+      }
+      is_gpus[page] = false;
+    }
+    expected[written] = value;
+    if (random() % 8 == 0) mirror.PublishGpuWrittenPages();
+
+    const uint32_t read = random() % expected.size();
+    ASSERT_TRUE(mirror.EnsureRangeUploaded(kBase + 4 * read, 4));
+    ASSERT_EQ(gpus[read], expected[read]) << value;
   }
 }
 

@@ -207,8 +207,12 @@ vfetch 7 Color 1 1 0 0 3 6 6 1 1 0 0 0
   EXPECT_EQ(zub::test::ReadText(disassembly), "text");
 
   zub::test::CapturedLog log;
-  EXPECT_EQ(shader->DumpUcode(binary / "below"), Shader::DumpPaths());
-  EXPECT_THAT(log.Take(), ElementsAre(HasSubstr("skipping shader dump")));
+  for (int load = 0; load < 2; ++load) {
+    EXPECT_EQ(shader->DumpUcode(binary / "below"), Shader::DumpPaths());
+    EXPECT_EQ(translation.Dump(binary / "below", "host"), Shader::DumpPaths());
+  }
+  EXPECT_THAT(log.Take(), ElementsAre(HasSubstr("skipping shader dump"),
+                                      HasSubstr("skipping shader translation dump")));
 }
 
 }  // namespace

@@ -9,7 +9,7 @@
 #include "set_flag.h"
 #include "virtual_pad.h"
 #include "zub/input/mnk/flags.h"
-#include "zub/input/mnk/title_bridge.h"
+#include "zub/title/input_bridge.h"
 
 namespace zub::input::mnk {
 namespace {

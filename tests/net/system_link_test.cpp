@@ -18,9 +18,25 @@ namespace zub::test {
 namespace {
 
 using namespace system;
+using platform::kFamilyIpv4;
+using platform::kProtocolTcp;
+using platform::kProtocolUdp;
+using platform::kSocketDatagram;
+using platform::kSocketStream;
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsEmpty;
+
+// The title's own ports, and one that is not.
+constexpr uint16_t kBasePort = 1001;
+constexpr uint16_t kPortBelow = kBasePort - 1;
+constexpr uint16_t kPortAbove = kBasePort + 12;
+constexpr uint16_t kOtherPort = kBasePort + 1;
+
+constexpr int32_t kProtocolVoiceAndData = 254;  // the console's own
+constexpr int32_t kFailed = -1;
+constexpr uint32_t kPatienceMillis = 20'000;
+constexpr auto kLease = std::chrono::seconds(60);
 
 SocketAddress At(const char* address, uint16_t port) {
   return {.port = port, .address = ParseDottedIpv4(address).value()};
@@ -31,7 +47,7 @@ class Peer {
  public:
   Peer(const char* address, uint16_t port) {
     EXPECT_TRUE(socket_->Bind(At(address, port)));
-    socket_->SetOption(platform::kOptionReceiveTimeout, 20'000);
+    socket_->SetOption(platform::kOptionReceiveTimeout, kPatienceMillis);
   }
 
   void Send(std::string_view text, const SocketAddress& to) { socket_->Send(Bytes(text), 0, &to); }
@@ -41,10 +57,9 @@ class Peer {
   }
 
  private:
-  const std::unique_ptr<platform::Socket> socket_ = platform::Socket::Create(2, 2, 17);
+  const std::unique_ptr<platform::Socket> socket_ =
+      platform::Socket::Create(kFamilyIpv4, kSocketDatagram, kProtocolUdp);
 };
-
-constexpr auto kLease = std::chrono::seconds(60);
 
 // Answers every search for a router, and then describes itself without end.
 class EndlessDevice {
@@ -86,7 +101,8 @@ class EndlessDevice {
   }
 
   const int search_ = socket(AF_INET, SOCK_DGRAM, 0);
-  const std::unique_ptr<platform::Socket> listener_ = platform::Socket::Create(2, 1, 6);
+  const std::unique_ptr<platform::Socket> listener_ =
+      platform::Socket::Create(kFamilyIpv4, kSocketStream, kProtocolTcp);
   std::thread thread_;
 };
 
@@ -101,7 +117,8 @@ class SystemLinkTest : public OwnNetworkTest {
   }
 
   object_ref<XSocket> Open(const char* address, uint16_t port, bool broadcasts = false) {
-    auto socket = XSocket::Create(console->kernel_state, 2, 2, 254);
+    auto socket =
+        XSocket::Create(console->kernel_state, kFamilyIpv4, kSocketDatagram, kProtocolVoiceAndData);
     EXPECT_EQ(socket->Bind(At(address, port)), X_STATUS_SUCCESS);
     if (broadcasts) socket->SetOption(platform::kOptionBroadcast, 1);
     return socket;
@@ -112,7 +129,7 @@ class SystemLinkTest : public OwnNetworkTest {
   }
   static std::string Receive(const object_ref<XSocket>& socket, SocketAddress source = {}) {
     uint8_t buffer[2048];
-    socket->SetOption(platform::kOptionReceiveTimeout, 20'000);
+    socket->SetOption(platform::kOptionReceiveTimeout, kPatienceMillis);
     const int32_t size = std::max(socket->RecvFrom(buffer, 0, source), 0);
     return fmt::format("{}:{} {}", FormatIpv4(source.address), source.port,
                        std::string(buffer, buffer + size));
@@ -130,66 +147,70 @@ class SystemLinkTest : public OwnNetworkTest {
 
 TEST_F(SystemLinkTest, MovesAndWidensItsBinds) {
   SetFlag("systemlink_port_offset", "10");
-  const auto widened = Open("127.0.0.1", 1000), other = Open("127.0.0.1", 1002);
+  const auto widened = Open("127.0.0.1", kPortBelow), other = Open("127.0.0.1", kOtherPort);
   Peer peer("0.0.0.0", 0);
-  peer.Send("lost", At("10.77.0.1", 1012));
-  peer.Send("near", At("127.0.0.1", 1012));
-  peer.Send("far", At("10.77.0.1", 1010));
+  peer.Send("lost", At("10.77.0.1", kOtherPort + 10));
+  peer.Send("near", At("127.0.0.1", kOtherPort + 10));
+  peer.Send("far", At("10.77.0.1", kPortBelow + 10));
   EXPECT_THAT(Receive(widened), testing::EndsWith(" far"));
   EXPECT_THAT(Receive(other), testing::EndsWith(" near"));
   EXPECT_EQ(console->log.Count("UDP socket bound to guest port 1000 on native port 1010"), 1u);
 
-  const auto stream = XSocket::Create(console->kernel_state, 2, 1, 6);
-  stream->Bind(At("127.0.0.1", 1001));
+  const auto stream =
+      XSocket::Create(console->kernel_state, kFamilyIpv4, kSocketStream, kProtocolTcp);
+  stream->Bind(At("127.0.0.1", kBasePort));
   stream->Listen(1);
-  EXPECT_TRUE(platform::Socket::Create(2, 1, 6)->Connect(At("127.0.0.1", 1001)));
+  const auto peer_stream = platform::Socket::Create(kFamilyIpv4, kSocketStream, kProtocolTcp);
+  EXPECT_TRUE(peer_stream->Connect(At("127.0.0.1", kBasePort)));
 }
 
 TEST_F(SystemLinkTest, RepeatsBroadcastsToTheListedHosts) {
   console->GoOnline();
   console->client.CreateSession(*console->NewSession());
-  List("127.0.0.2", 1001);
-  List("127.0.0.3", 2001);
-  List("203.0.113.7", 1021);
-  List("10.77.0.255", 1001);
-  Peer second("127.0.0.2", 1001), third("127.0.0.3", 2001), neighbour("127.0.0.1", 1021);
-  const auto socket = Open("0.0.0.0", 1013, true);
-  Send(socket, "to all", At("255.255.255.255", 1001));
+  List("127.0.0.2", kBasePort);
+  List("127.0.0.3", kBasePort + 1000);
+  List("203.0.113.7", kBasePort + 20);
+  List("10.77.0.255", kBasePort);
+  Peer second("127.0.0.2", kBasePort), third("127.0.0.3", kBasePort + 1000),
+      neighbour("127.0.0.1", kBasePort + 20);
+  const auto socket = Open("0.0.0.0", kPortAbove, true);
+  Send(socket, "to all", At("255.255.255.255", kBasePort));
   for (Peer* peer : {&second, &third, &neighbour}) EXPECT_EQ(peer->Receive(), "to all");
   EXPECT_TRUE(console->log.Await("XLive web bridged System Link broadcast to 3 host(s)"));
   EXPECT_EQ(console->log.Count("XLive web bridge filtered 1 local-process"), 1u);
 
-  Send(socket, "to one", At("127.0.0.2", 1001));
+  Send(socket, "to one", At("127.0.0.2", kBasePort));
   EXPECT_EQ(console->log.Count("XLive web bridged System Link broadcast to 2 host(s)"), 1u);
   // Without the option the host refuses it, and that is the title's answer.
-  EXPECT_EQ(Open("0.0.0.0", 0)->SendTo(Bytes("refused"), 0, At("255.255.255.255", 1001)), -1);
+  EXPECT_EQ(Open("0.0.0.0", 0)->SendTo(Bytes("refused"), 0, At("255.255.255.255", kBasePort)),
+            kFailed);
   EXPECT_EQ(GetLastError(), WSAEACCES);
   EXPECT_EQ(third.Receive(), "to one");
   EXPECT_EQ(third.Receive(), "refused");
 }
 
 TEST_F(SystemLinkTest, AnswersProbesForTheListedHosts) {
-  List("127.0.0.2", 1011);
-  Peer host("127.0.0.2", 1011);
-  const auto socket = Open("0.0.0.0", 1000, true);
-  Send(socket, "\xFF\xFF\xFF\xFFgetinfo xxx", At("255.255.255.255", 1001));
+  List("127.0.0.2", kBasePort + 10);
+  Peer host("127.0.0.2", kBasePort + 10);
+  const auto socket = Open("0.0.0.0", kPortBelow, true);
+  Send(socket, "\xFF\xFF\xFF\xFFgetinfo xxx", At("255.255.255.255", kBasePort));
   platform::SocketWatch watch{&socket->host_socket(), platform::SocketEvent::kReadable};
   EXPECT_TRUE(platform::WaitForSockets({&watch, 1}, std::nullopt));
   EXPECT_THAT(Receive(socket),
               testing::StartsWith("127.0.0.2:1011 \xFF\xFF\xFF\xFFinfoResponse\n"));
 
   SetFlag("xlive_web_bridge_synthesize_lan_info", "false");
-  Send(socket, "getinfo again", At("255.255.255.255", 1001));
+  Send(socket, "getinfo again", At("255.255.255.255", kBasePort));
   EXPECT_EQ(host.Receive(), "getinfo again");
   EXPECT_FALSE(socket->HasQueuedPackets());
 }
 
 TEST_F(SystemLinkTest, LeadsDatagramsToWhereAPeerListens) {
   console->GoOnline();
-  for (const auto& [peer, port] : {std::pair("127.0.0.2", 1011),
-                                   {"127.0.0.3", 1001},
+  for (const auto& [peer, port] : {std::pair("127.0.0.2", kBasePort + 10),
+                                   {"127.0.0.3", kBasePort},
                                    {"127.0.0.4", 65530},
-                                   {"127.0.0.1", 1101}}) {
+                                   {"127.0.0.1", kBasePort + 100}}) {
     NotePeerPort(ParseDottedIpv4(peer).value(), port, 1);
   }
   const struct {
@@ -197,10 +218,14 @@ TEST_F(SystemLinkTest, LeadsDatagramsToWhereAPeerListens) {
     uint16_t port;
     const char* native_address;
     uint16_t native_port;
-  } cases[] = {{"127.0.0.2", 1000, "127.0.0.2", 1010},   {"127.0.0.2", 1013, "127.0.0.2", 1023},
-               {"127.0.0.2", 1002, "127.0.0.2", 1002},   {"127.0.0.3", 1001, "127.0.0.3", 1001},
-               {"127.0.0.4", 1000, "127.0.0.4", 65529},  {"127.0.0.4", 1013, "127.0.0.4", 1013},
-               {"203.0.113.7", 1001, "127.0.0.1", 1101}, {"127.0.0.1", 1001, "127.0.0.1", 1101}};
+  } cases[] = {{"127.0.0.2", kPortBelow, "127.0.0.2", kPortBelow + 10},
+               {"127.0.0.2", kPortAbove, "127.0.0.2", kPortAbove + 10},
+               {"127.0.0.2", kOtherPort, "127.0.0.2", kOtherPort},
+               {"127.0.0.3", kBasePort, "127.0.0.3", kBasePort},
+               {"127.0.0.4", kPortBelow, "127.0.0.4", 65529},
+               {"127.0.0.4", kPortAbove, "127.0.0.4", kPortAbove},
+               {"203.0.113.7", kBasePort, "127.0.0.1", kBasePort + 100},
+               {"127.0.0.1", kBasePort, "127.0.0.1", kBasePort + 100}};
   for (const auto& [address, port, native_address, native_port] : cases) {
     SCOPED_TRACE(fmt::format("{}:{}", address, port));
     Peer host(native_address, native_port);
@@ -220,8 +245,8 @@ TEST_F(SystemLinkTest, LeadsDatagramsToWhereAPeerListens) {
     *session = 1;
     console->guest.Call("NetDll_XNetUnregisterKey", 1, session);
   });
-  Peer guest("127.0.0.2", 1001);
-  Send(Open("0.0.0.0", 0), "welcome", At("127.0.0.2", 1001));
+  Peer guest("127.0.0.2", kBasePort);
+  Send(Open("0.0.0.0", 0), "welcome", At("127.0.0.2", kBasePort));
   EXPECT_EQ(guest.Receive(), "welcome");
 }
 
@@ -229,7 +254,7 @@ TEST_F(SystemLinkTest, AdvertisesWhatTheTitleAnswers) {
   const auto session = console->NewSession();
   console->client.CreateSession(*session);
   AwaitBackground();
-  Send(Open("0.0.0.0", 1001),
+  Send(Open("0.0.0.0", kBasePort),
        fmt::format(R"(infoResponse\mapname\mp_qx_beta\xnkid\{:x})", session->GetSessionId()),
        At("127.0.0.1", 5000));
   EXPECT_TRUE(Eventually([&] {
@@ -239,9 +264,11 @@ TEST_F(SystemLinkTest, AdvertisesWhatTheTitleAnswers) {
 
 TEST_F(SystemLinkTest, KeepsItsListWhileItSearchesAndNeverWaitsForIt) {
   NetplayService& service = console->service;
-  List("127.0.0.2", 1001);
-  const auto socket = Open("0.0.0.0", 1000, true);
-  const auto broadcast = [&] { Send(socket, R"(infoResponse\xnkid\1)", At("10.77.0.255", 1001)); };
+  List("127.0.0.2", kBasePort);
+  const auto socket = Open("0.0.0.0", kPortBelow, true);
+  const auto broadcast = [&] {
+    Send(socket, R"(infoResponse\xnkid\1)", At("10.77.0.255", kBasePort));
+  };
   const auto repeated = [&] {
     AwaitBackground();
     return console->log.Count("broadcast to 1 host(s)");
@@ -260,7 +287,7 @@ TEST_F(SystemLinkTest, KeepsItsListWhileItSearchesAndNeverWaitsForIt) {
   service.ForgetEverything();
   broadcast();
   EXPECT_EQ(repeated(), 2u) << "that match is over";
-  List("127.0.0.2", 1001);
+  List("127.0.0.2", kBasePort);
   std::this_thread::sleep_for(std::chrono::milliseconds(1250));
   broadcast();
   EXPECT_EQ(repeated(), 3u) << "after a pause, another has begun";
@@ -284,17 +311,17 @@ TEST_F(SystemLinkTest, KeepsAPortMappedWhileASocketHasIt) {
   SetFlag("systemlink_upnp_description", "<Ada & Co>");
   const auto send_from_afar = [](std::string_view text) {
     const OnHost world("198.51.100.2");
-    Peer("0.0.0.0", 4000).Send(text, At("198.51.100.1", 1001));
+    Peer("0.0.0.0", 4000).Send(text, At("198.51.100.1", kBasePort));
   };
   send_from_afar("too early");
   object_ref<XSocket> first, second, unmapped, other;
   {
     const OnHost home("10.77.0.2");
-    first = Open("0.0.0.0", 1001);
-    second = Open("0.0.0.0", 1001);
-    unmapped = Open("0.0.0.0", 1002);
+    first = Open("0.0.0.0", kBasePort);
+    second = Open("0.0.0.0", kBasePort);
+    unmapped = Open("0.0.0.0", kOtherPort);
     first->Close();
-    other = Open("0.0.0.0", 1013);
+    other = Open("0.0.0.0", kPortAbove);
   }
   ASSERT_TRUE(console->log.Await("System Link UPnP mapped UDP 1013 -> 10.77.0.2:1013"));
   EXPECT_EQ(console->log.Count("System Link UPnP mapped UDP 1001"), 1u);
@@ -320,13 +347,14 @@ TEST_F(SystemLinkTest, LeavesAnotherMachineItsMapping) {
   const UpnpRouter router;
   {
     const OnHost other("10.77.0.3");
-    ASSERT_TRUE(platform::PortMapper().Add(1001, "10.77.0.3", "another player", kLease).succeeded);
+    ASSERT_TRUE(
+        platform::PortMapper().Add(kBasePort, "10.77.0.3", "another player", kLease).succeeded);
   }
   SetFlag("systemlink_upnp_enabled", "true");
   object_ref<XSocket> socket;
   {
     const OnHost home("10.77.0.2");
-    socket = Open("0.0.0.0", 1001);
+    socket = Open("0.0.0.0", kBasePort);
   }
   EXPECT_TRUE(console->log.Await("UDP port 1001 to 10.77.0.3"));
   EXPECT_EQ(console->log.Count("--systemlink_port_offset=1000"), 1u);
@@ -337,7 +365,7 @@ TEST_F(SystemLinkTest, LeavesAnotherMachineItsMapping) {
 TEST_F(SystemLinkTest, ReadsOnlySoMuchOfWhatCallsItselfARouter) {
   const EndlessDevice device;
   SetFlag("systemlink_upnp_enabled", "true");
-  const auto socket = Open("0.0.0.0", 1001);
+  const auto socket = Open("0.0.0.0", kBasePort);
   EXPECT_TRUE(console->log.Await("System Link UPnP failed to map UDP port 1001"));
   EXPECT_GT(device.sent, 0u);
   EXPECT_LT(device.sent, 32u << 20);
@@ -345,7 +373,7 @@ TEST_F(SystemLinkTest, ReadsOnlySoMuchOfWhatCallsItselfARouter) {
 
 TEST_F(SystemLinkTest, DoesWithoutARouter) {
   SetFlag("systemlink_upnp_enabled", "true");
-  const auto socket = Open("0.0.0.0", 1001);
+  const auto socket = Open("0.0.0.0", kBasePort);
   EXPECT_TRUE(
       console->log.Await("System Link UPnP failed to map UDP port 1001 to 10.77.0.1: 0x00000000"));
   Shell("ip address flush dev home && ip address flush dev world");
@@ -359,22 +387,23 @@ TEST_F(SystemLinkTest, TellsAnOrdinaryUserHowToGetItsPorts) {
     DWORD error = 0;
     std::thread([&] {
       ASSERT_EQ(syscall(SYS_capset, &header, no_rights), 0);
-      const auto socket = XSocket::Create(console->kernel_state, 2, 2, 17);
+      const auto socket =
+          XSocket::Create(console->kernel_state, kFamilyIpv4, kSocketDatagram, kProtocolUdp);
       if (XFailed(socket->Bind(At("0.0.0.0", port)))) error = GetLastError();
     }).join();
     return error;
   };
-  EXPECT_EQ(bind(1001), WSAEACCES);
-  EXPECT_EQ(bind(1000), WSAEACCES);
+  EXPECT_EQ(bind(kBasePort), WSAEACCES);
+  EXPECT_EQ(bind(kPortBelow), WSAEACCES);
   EXPECT_EQ(
       console->log.Count("'sudo sysctl net.ipv4.ip_unprivileged_port_start=1000', or move the "
                          "game's ports with --systemlink_port_offset=1000"),
       1u);
   SetFlag("systemlink_port_offset", "1000");
-  EXPECT_EQ(bind(1000), 0u);
+  EXPECT_EQ(bind(kPortBelow), ERROR_SUCCESS);
   SetFlag("systemlink_port_offset", "0");
   Shell("echo 1000 >/proc/sys/net/ipv4/ip_unprivileged_port_start");
-  EXPECT_EQ(bind(1000), 0u);
+  EXPECT_EQ(bind(kPortBelow), ERROR_SUCCESS);
 }
 
 TEST_F(SystemLinkTest, BroadcastsOnANetworkWithoutAGateway) {
@@ -383,9 +412,9 @@ TEST_F(SystemLinkTest, BroadcastsOnANetworkWithoutAGateway) {
   std::optional<Peer> peer;
   {
     const OnHost there("10.77.0.2");
-    peer.emplace("0.0.0.0", 1001);
+    peer.emplace("0.0.0.0", kBasePort);
   }
-  Send(Open("0.0.0.0", 1001, true), "anybody?", At("255.255.255.255", 1001));
+  Send(Open("0.0.0.0", kBasePort, true), "anybody?", At("255.255.255.255", kBasePort));
   EXPECT_EQ(peer->Receive(), "anybody?");
 }
 

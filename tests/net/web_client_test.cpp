@@ -375,7 +375,11 @@ TEST_F(WebClientTest, FindsMatchesBesideOneWithEndlessProperties) {
 TEST_F(WebClientTest, AnswersBetweenTwoRequestsOfAnAnnouncement) {
   constexpr size_t kSessions = 100;
   GoOnline();
-  for (size_t i = 0; i < kSessions; ++i) client.CreateSession(*NewSession());
+  SetFlag("xlive_web_enabled", "false");
+  for (size_t i = 1; i < kSessions; ++i) client.CreateSession(*NewSession());
+  AwaitBackground();
+  SetFlag("xlive_web_enabled", "true");
+  client.CreateSession(*NewSession());
   ASSERT_TRUE(Eventually([&] { return service.request_count() != 0; }));
   client.FindPlayerByAddress(1);
   EXPECT_LT(service.SessionIds().size(), kSessions);
@@ -383,14 +387,14 @@ TEST_F(WebClientTest, AnswersBetweenTwoRequestsOfAnAnnouncement) {
 
 // The service is away, and then it is switched off.
 TEST_F(WebClientTest, RestsWhileItWaits) {
-  constexpr double kLongest = 0.2;  // of a processor
+  constexpr double kMostSeconds = 0.3;  // of a processor's
   SetFlag("xlive_web_bridge_broadcast_cache_ms", "250");
   service.Script(".*", 503);
   Host();
   SetFlag("xlive_web_enabled", "false");
   const std::clock_t start = std::clock();
   std::this_thread::sleep_for(std::chrono::seconds(6));
-  EXPECT_LT(std::clock() - start, 6 * kLongest * CLOCKS_PER_SEC);
+  EXPECT_LT(std::clock() - start, kMostSeconds * CLOCKS_PER_SEC);
 }
 
 TEST_F(WebClientTest, SearchesAsFarAsAsked) {

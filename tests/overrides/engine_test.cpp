@@ -1,7 +1,7 @@
 // Mouse look, the window's size, the life cycle, and the gates of displays and effects.
 
 #include "scripted_game.h"
-#include "zub/input/mnk/title_bridge.h"
+#include "zub/title/input_bridge.h"
 
 namespace qx4::test {
 namespace {

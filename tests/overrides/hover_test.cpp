@@ -3,7 +3,7 @@
 #include "overrides/menus/hover_geometry.h"
 #include "scripted_game.h"
 #include "zub/guest/floating_point.h"
-#include "zub/input/mnk/title_bridge.h"
+#include "zub/title/input_bridge.h"
 
 namespace qx4::test {
 namespace {

@@ -1,6 +1,6 @@
 #include "instrumentation/instrumentation.h"
 #include "platform/guest_code.h"
-#include "zub/input/mnk/title_bridge.h"
+#include "zub/title/input_bridge.h"
 
 namespace qx4 {
 

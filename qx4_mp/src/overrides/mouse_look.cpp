@@ -6,7 +6,7 @@
 #include "overrides/menus/hover_log.h"
 #include "overrides/menus/hover_state.h"
 #include "zub/core/log.h"
-#include "zub/input/mnk/title_bridge.h"
+#include "zub/title/input_bridge.h"
 
 namespace qx4 {
 

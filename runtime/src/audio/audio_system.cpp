@@ -55,19 +55,19 @@ X_STATUS AudioSystem::RegisterClient(uint32_t callback, uint32_t callback_arg,
                                      uint32_t* out_index) {
   ZUB_DEBUG(Apu, "AudioSystem::RegisterClient: callback={:08X} callback_arg={:08X}", callback,
             callback_arg);
-  const GlobalLock lock = AcquireGlobalMutex();
-  uint32_t index = 0;
-  while (index < kMaxClients && clients_[index].driver) ++index;
-  if (index == kMaxClients) return X_STATUS_UNSUCCESSFUL;
-  ZUB_DEBUG(Apu, "AudioSystem::RegisterClient: using client index={} queued_frames={}", index,
-            queued_frames_);
-
   memory::Memory& memory = *function_dispatcher_->memory();
   const uint32_t wrapped_arg = memory.AllocKernelMemory(sizeof(be_u32));
   if (!wrapped_arg) return X_STATUS_NO_MEMORY;
   *memory.TranslateVirtual<be_u32>(wrapped_arg) = callback_arg;
-  if (const X_STATUS status = StartClient(index, {callback, callback_arg, wrapped_arg});
-      XFailed(status)) {
+
+  X_STATUS status = X_STATUS_UNSUCCESSFUL;
+  const uint32_t index = TakeFreeSlot();
+  if (index < kMaxClients) {
+    ZUB_DEBUG(Apu, "AudioSystem::RegisterClient: using client index={} queued_frames={}", index,
+              queued_frames_);
+    status = StartClient(index, {callback, callback_arg, wrapped_arg});
+  }
+  if (XFailed(status)) {
     memory.FreeKernelMemory(wrapped_arg);
     return status;
   }
@@ -75,29 +75,43 @@ X_STATUS AudioSystem::RegisterClient(uint32_t callback, uint32_t callback_arg,
   return X_STATUS_SUCCESS;
 }
 
+void AudioSystem::UnregisterClient(uint32_t index) {
+  function_dispatcher_->memory()->FreeKernelMemory(StopClient(index));
+}
+
+uint32_t AudioSystem::TakeFreeSlot() {
+  const GlobalLock lock = AcquireGlobalMutex();
+  uint32_t index = 0;
+  while (index < kMaxClients && clients_[index].is_taken) ++index;
+  if (index < kMaxClients) clients_[index].is_taken = true;
+  return index;
+}
+
 X_STATUS AudioSystem::StartClient(uint32_t index, AudioClient client) {
   thread::Semaphore* const semaphore = client_semaphores_[index].get();
-  if (const X_STATUS status = CreateDriver(semaphore, &client.driver); XFailed(status)) {
-    return status;
-  }
+  const X_STATUS status = CreateDriver(semaphore, &client.driver);
+  const GlobalLock lock = AcquireGlobalMutex();
+  client.is_taken = clients_[index].is_taken = XSucceeded(status);
+  if (XFailed(status)) return status;
   clients_[index] = std::move(client);
   semaphore->Release(queued_frames_, nullptr);
   return X_STATUS_SUCCESS;
 }
 
-void AudioSystem::UnregisterClient(uint32_t index) {
-  const GlobalLock lock = AcquireGlobalMutex();
-  if (index >= kMaxClients || !clients_[index].driver) return;
-  function_dispatcher_->memory()->FreeKernelMemory(clients_[index].wrapped_callback_arg);
-  StopClient(index);
-}
+uint32_t AudioSystem::StopClient(uint32_t index) {
+  GlobalLock lock = AcquireGlobalMutex();
+  if (index >= kMaxClients || !clients_[index].driver) return 0;
+  AudioClient client = std::exchange(clients_[index], {.is_taken = true});
+  lock.unlock();
 
-void AudioSystem::StopClient(uint32_t index) {
-  clients_[index] = {};
+  client.driver.reset();
   // The slot's next client begins with a count of its own.
   while (thread::Wait(client_semaphores_[index].get(), false, 0) ==
          thread::WaitOutcome::kSignaled) {
   }
+  lock.lock();
+  clients_[index].is_taken = false;
+  return client.wrapped_callback_arg;
 }
 
 void AudioSystem::SubmitFrame(uint32_t index, uint32_t samples) {
@@ -105,9 +119,10 @@ void AudioSystem::SubmitFrame(uint32_t index, uint32_t samples) {
   if (submitted_frames_.Next()) {
     ZUB_DEBUG(Apu, "AudioSystem::SubmitFrame called: index={} samples_ptr={:08X}", index, samples);
   }
-  if (index >= kMaxClients || !clients_[index].driver || !samples) return;
-  clients_[index].driver->SubmitFrame(
-      *function_dispatcher_->memory()->TranslateVirtual<AudioFrame>(samples), samples);
+  AudioDriver* const driver = index < kMaxClients ? clients_[index].driver.get() : nullptr;
+  if (!driver || !samples) return;
+  driver->SubmitFrame(*function_dispatcher_->memory()->TranslateVirtual<AudioFrame>(samples),
+                      samples);
 }
 
 void AudioSystem::WorkerThreadMain() {
@@ -178,14 +193,15 @@ bool AudioSystem::Restore(stream::ByteStream* stream) {
     ZUB_ERROR(Apu, "AudioSystem::Restore - Invalid magic value!");
     return false;
   }
-  const GlobalLock lock = AcquireGlobalMutex();
   for (uint32_t count = stream->Read<uint32_t>(); count; --count) {
     const auto index = stream->Read<uint32_t>();
     AudioClient client{stream->Read<uint32_t>(), stream->Read<uint32_t>(),
                        stream->Read<uint32_t>()};
     if (!stream->ok() || index >= kMaxClients) return false;
-    const bool keeps_argument = clients_[index].wrapped_callback_arg == client.wrapped_callback_arg;
-    keeps_argument ? StopClient(index) : UnregisterClient(index);
+    const uint32_t old_argument = StopClient(index);
+    if (old_argument != client.wrapped_callback_arg) {
+      function_dispatcher_->memory()->FreeKernelMemory(old_argument);
+    }
     if (const X_STATUS status = StartClient(index, std::move(client)); XFailed(status)) {
       ZUB_ERROR(Apu, "AudioSystem::Restore - Call to CreateDriver failed with status {:08X}",
                 status);

@@ -9,6 +9,7 @@
 #include "zub/graphics/command_processor.h"
 #include "zub/guest/function_dispatcher.h"
 #include "zub/memory/memory.h"
+#include "zub/title/renderer.h"
 #include "zub/ui/app_context.h"
 #include "zub/ui/graphics_provider.h"
 #include "zub/ui/presenter.h"
@@ -100,7 +101,7 @@ X_STATUS GraphicsSystem::SetupGuestGpu(runtime::FunctionDispatcher* function_dis
   }
   command_processor_->SetDesiredSwapPostEffect(
       ParseSwapPostEffect(cvar::GetFlagString("swap_post_effect")));
-  if (cvar::GetFlagBool("qx4_d3d9")) {
+  if (title::OwnsWindow()) {
     command_processor_->SuppressPresent();
     ZUB_INFO(Gpu, "qx4_d3d9 enabled: Yarvik present suppressed (ring still executes)");
   }

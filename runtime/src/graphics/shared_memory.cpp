@@ -18,10 +18,6 @@ namespace zub::graphics {
 namespace {
 
 constexpr uint32_t kPagesPerWord = PageBitmap::kPagesPerWord;
-constexpr uint32_t kWordsPerGroup = 64;
-constexpr uint32_t kPagesPerGroup = kWordsPerGroup * kPagesPerWord;
-constexpr uint32_t kAllGroups = UINT32_MAX;
-constexpr int kMostGroupsPublishedAlone = 16;
 
 void LogGpuWrittenRegion(uint32_t start, uint32_t length) {
   constexpr uint32_t kRegionShift = 20;
@@ -47,13 +43,13 @@ SharedMemory::SharedMemory(memory::Memory& memory)
       page_shift_(std::countr_zero(memory::HostPageSize())),
       valid_pages_(AllPages().count),
       gpu_written_pages_(AllPages().count),
-      used_pages_(AllPages().count) {}
+      used_pages_(AllPages().count),
+      changed_words_(valid_pages_.word_count()) {}
 
 SharedMemory::~SharedMemory() { ShutdownCommon(); }
 
 void SharedMemory::InitializeCommon() {
   InvalidateAllPages();
-  dirty_groups_ = 0;
   write_callback_ = memory_.AddPhysicalWriteCallback(
       [](void* self, uint32_t start, uint32_t length, bool exact) {
         const ByteRange unneeded =
@@ -160,7 +156,7 @@ void SharedMemory::MakeRangeValid(uint32_t start, uint32_t length, bool written_
   valid_pages_.Assign(pages, stays);
   used_pages_.Assign(pages, true);
   gpu_written_pages_.ForEachRun(pages, !written_by_gpu,
-                                [this](PageRange changed) { MarkGroupsDirty(changed); });
+                                [this](PageRange changed) { MarkChanged(changed); });
   gpu_written_pages_.Assign(pages, written_by_gpu);
 }
 
@@ -215,7 +211,7 @@ SharedMemory::ByteRange SharedMemory::OnPhysicalMemoryInvalidated(uint32_t start
   if (!exact) pages = WidenInvalidation(pages);
   valid_pages_.Assign(pages, false);
   gpu_written_pages_.Assign(pages, false);
-  MarkGroupsDirty(pages);
+  MarkChanged(pages);
   FireWatches(lock, pages, false);
   return BytesOf(pages);
 }
@@ -229,11 +225,9 @@ PageRange SharedMemory::WidenInvalidation(PageRange pages) const {
   return {first, end - first};
 }
 
-void SharedMemory::MarkGroupsDirty(PageRange pages) {
-  for (uint32_t group = pages.first / kPagesPerGroup; group * kPagesPerGroup < pages.end();
-       ++group) {
-    dirty_groups_ |= 1u << group;
-  }
+void SharedMemory::MarkChanged(PageRange pages) {
+  const uint32_t first = pages.first / kPagesPerWord;
+  changed_words_.Assign({first, (pages.end() - 1) / kPagesPerWord + 1 - first}, true);
 }
 
 bool SharedMemory::IsWrittenByGpu(uint32_t start, uint32_t length) const {
@@ -244,19 +238,17 @@ void SharedMemory::InvalidateAllPages() {
   const GlobalLock lock = AcquireGlobalMutex();
   valid_pages_.Assign(AllPages(), false);
   gpu_written_pages_.Assign(AllPages(), false);
-  dirty_groups_ = kAllGroups;
 }
 
 void SharedMemory::PublishGpuWrittenPages() {
   const GlobalLock lock = AcquireGlobalMutex();
-  uint32_t groups = std::exchange(dirty_groups_, 0);
-  if (!groups) return;
-  if (std::popcount(groups) > kMostGroupsPublishedAlone) groups = kAllGroups;
-  for (uint32_t word = 0; word < valid_pages_.word_count(); ++word) {
-    if (groups >> word / kWordsPerGroup & 1) {
+  const PageRange all_words{0, valid_pages_.word_count()};
+  changed_words_.ForEachRun(all_words, true, [this](PageRange words) {
+    for (uint32_t word = words.first; word < words.end(); ++word) {
       valid_pages_.set_word(word, gpu_written_pages_.word(word));
     }
-  }
+  });
+  changed_words_.Assign(all_words, false);
 }
 
 void SharedMemory::ResetCache() {

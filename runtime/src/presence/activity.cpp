@@ -11,12 +11,6 @@
 namespace zub::system {
 namespace {
 
-constexpr PresenceName kGameTypes[] = {
-    {"war", "Team Deathmatch"},   {"dm", "Free-for-All"}, {"dom", "Domination"},
-    {"sd", "Search and Destroy"}, {"sab", "Sabotage"},    {"koth", "Headquarters"},
-    {"ctf", "Capture the Flag"},
-};
-
 std::optional<std::string> FindName(std::span<const PresenceName> table, std::string_view key) {
   const auto row = std::ranges::find(table, key, &PresenceName::key);
   return row == table.end() ? std::nullopt : std::optional(std::string(row->display_name));
@@ -33,11 +27,13 @@ std::string_view WithoutPrefix(std::string_view text,
 
 std::string MapDisplayName(std::string_view map, const PresenceMapNames& names) {
   return FindName(names.multiplayer_maps, map)
-      .value_or(FormatPresenceName(WithoutPrefix(map, {"mp_qx_", "mp_", "qx_"})));
+      .value_or(
+          FormatPresenceName(WithoutPrefix(map, {title::kMultiplayerMapPrefix, "mp_", "qx_"})));
 }
 
 std::string GameTypeDisplayName(std::string_view game_type) {
-  const std::string name = FindName(kGameTypes, game_type).value_or(FormatPresenceName(game_type));
+  const std::string name =
+      FindName(kPresenceGameTypes, game_type).value_or(FormatPresenceName(game_type));
   return name.empty() ? "Playing" : name;
 }
 
@@ -49,9 +45,7 @@ std::string NormalizePresenceMapName(std::string_view name) {
   std::string lower(name.substr(0, name.find('.')));
   std::ranges::transform(lower, lower.begin(), LowerAscii);
   name = WithoutPrefix(lower, {"localized_", "patch_"});
-  if (constexpr std::string_view kLoading = "_load"; name.ends_with(kLoading)) {
-    name.remove_suffix(kLoading.size());
-  }
+  if (name.ends_with(title::kLoadingSuffix)) name.remove_suffix(title::kLoadingSuffix.size());
   return std::string(name);
 }
 

@@ -5,7 +5,7 @@
 #include <string>
 #include <string_view>
 
-#include "zub/presence/map_names.h"
+#include "zub/title/names.h"
 
 namespace zub::system {
 

@@ -136,6 +136,11 @@ class GuestScene : public GuestGpu {
 
   // To kPicture. Colour and stencil become 0, and depth 1.
   void Resolve(xenos::TextureFormat format = xenos::TextureFormat::k_8_8_8_8, bool depth = false) {
+    SendResolve(format, depth);
+    Execute();
+  }
+  void SendResolve(xenos::TextureFormat format = xenos::TextureFormat::k_8_8_8_8,
+                   bool depth = false) {
     reg::CopyControl control{
         .source_is_depth = depth, .color_clear_enable = !depth, .depth_clear_enable = true};
     control.command = xenos::CopyCommand::kConvert;
@@ -150,7 +155,6 @@ class GuestScene : public GuestGpu {
     Set(reg::ModeControl{xenos::EdramMode::kCopy});
     Draw(xenos::PrimitiveType::kRectangleList, 3);
     Set(reg::ModeControl{xenos::EdramMode::kColorDepth});
-    Execute();
   }
   // Of kPicture, as the CPU sees it.
   template <class Texel = uint32_t>

@@ -147,7 +147,7 @@ void Renderer::DrawIndexed(uint32_t device, xenos::PrimitiveType type, int32_t b
   }
   const DrawRange range = {type, base_vertex, start_index, index_count};
   if (!HasPrimitives(range)) return;
-  WithSession([&](Session& session) { session.RecordDraw(device, range); });
+  WithSession([&](Session& session) { session.DrawIndexed(device, range); });
 }
 
 void Renderer::Draw(uint32_t device, xenos::PrimitiveType type, uint32_t start_vertex,

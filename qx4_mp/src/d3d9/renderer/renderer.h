@@ -1,8 +1,7 @@
 // The title's second way to a picture: the calls of the guest's Direct3D library, done again on a
 // Direct3D 9 device. The guest's own packets still run, but draw nothing.
 //
-// Indexed draws, clears, resolves and binds are recorded (recording/) and executed in their order
-// (execution/), at once or by a worker. The other draws wait for the worker and are done at once.
+// They are recorded (recording/) and executed in their order (execution/), at once or by a worker.
 //
 // Any guest thread may call, and without a device nothing happens. Numbers that stand for records
 // are virtual addresses; they, and all counts, can be anything.

@@ -107,13 +107,6 @@ void Renderer::Session::CaptureDirtyMasks(const GuestDevice& device) {
   profiler_.NoteDirtyMasks(device);
 }
 
-const GuestDevice* Renderer::Session::BeginDraw(uint32_t device_address) {
-  CountSubmittedDraw();
-  const auto* const device = GuestRecordAt<GuestDevice>(device_address);
-  if (!device) ReportDroppedDraw("no device");
-  return device;
-}
-
 void Renderer::Session::ResolveShaders(uint32_t device_address, const GuestDevice& device,
                                        DrawStateSnapshot& draw) {
   if (!shaders_.ResolveShadersAndConstants(device_address, device, draw, recording_.arenas)) {
@@ -121,19 +114,80 @@ void Renderer::Session::ResolveShaders(uint32_t device_address, const GuestDevic
   }
 }
 
-void Renderer::Session::RecordDraw(uint32_t device_address, const DrawRange& range) {
-  const GuestDevice* const device = BeginDraw(device_address);
-  if (!device) return;
+template <class Complete>
+void Renderer::Session::RecordDraw(uint32_t device_address, const DrawRange& range,
+                                   Complete complete) {
+  CountSubmittedDraw();
+  const auto* const device = GuestRecordAt<GuestDevice>(device_address);
+  if (!device) return ReportDroppedDraw("no device");
   MakeRoom();
   profiler_.Begin(FrameProfiler::kRecording);
   profiler_.CountRecordedDraw(range);
   const uint32_t index = recording_.snapshots.size();
   DrawStateSnapshot& draw = recording_.snapshots.emplace_back(*device, range);
-  draw.draw_key = DrawKeyOf(draw);
   ResolveShaders(device_address, *device, draw);
+  const std::optional<CommandRecord> record = complete(draw, index);
   profiler_.Begin(FrameProfiler::kOther);
-  DispatchRecord(DrawCommand{index});
+  if (record) DispatchRecord(*record);
   profiler_.Begin(FrameProfiler::kGuestWork);
+}
+
+void Renderer::Session::DrawIndexed(uint32_t device, const DrawRange& range) {
+  RecordDraw(device, range, [](DrawStateSnapshot& draw, uint32_t index) {
+    draw.draw_key = DrawKeyOf(draw);
+    return DrawCommand{index};
+  });
+}
+
+void Renderer::Session::DrawVertices(uint32_t device, const DrawRange& range) {
+  RecordDraw(device, range,
+             [](const DrawStateSnapshot&, uint32_t index) { return VertexDrawCommand{index}; });
+}
+
+void Renderer::Session::DrawUserVertices(uint32_t device, const DrawRange& range,
+                                         const UserVertices& vertices,
+                                         const std::optional<UserIndices>& indices) {
+  RecordDraw(device, range,
+             [&](const DrawStateSnapshot& draw, uint32_t index) -> std::optional<CommandRecord> {
+               const std::optional<UserData> data = TakeUserData(draw, vertices, indices);
+               if (!data) return std::nullopt;
+               return UserDrawCommand{index, *data};
+             });
+}
+
+std::optional<UserData> Renderer::Session::TakeUserData(const DrawStateSnapshot& draw,
+                                                        const UserVertices& vertices,
+                                                        const std::optional<UserIndices>& indices) {
+  const auto drop = [](const char* reason) {
+    ReportDroppedDraw(reason);
+    return std::nullopt;
+  };
+  ResourceTracker& tracker = ResourceTracker::Get();
+  const DrawStateSnapshot::Shader& shader = draw.shaders[kVertexStage];
+  const VertexLayout* const layout = tracker.GetUserVertexLayout(
+      draw.vertex_declaration, shader.object, shader.variant, vertices.stride, draw.stream_strides);
+  if (!layout) return drop("no vertex layout");
+
+  std::vector<uint8_t>& host_vertices = recording_.user_arrays.Next();
+  const std::optional<SplitStrips> strips = indices ? draw.split_strips() : std::nullopt;
+  UserData data = {
+      .primitives = PrimitivesOf(draw.range.primitive_type, draw.range.count, strips),
+      .layout = layout,
+      .vertices = &host_vertices,
+      .vertex_count = vertices.count};
+  data.stride = tracker.ConvertUserVertices(vertices.address, vertices.count, vertices.stride,
+                                            *layout, host_vertices);
+  if (!data.stride) return drop("its call brings no vertices");
+  if (!indices) return data;
+
+  std::vector<uint8_t>& host_indices = recording_.user_arrays.Next();
+  if (!tracker.CopyUserIndices(indices->address, draw.range.count, indices->index_size, strips,
+                               host_indices)) {
+    return drop("its call brings no indices");
+  }
+  data.indices = &host_indices;
+  data.index_size = indices->index_size;
+  return data;
 }
 
 void Renderer::Session::Record(const CommandRecord& record) {
@@ -182,30 +236,6 @@ void Renderer::Session::WaitForWorker() {
   const FrameProfiler::Work interrupted = profiler_.Begin(FrameProfiler::kWaiting);
   worker_.WaitUntilIdle();
   profiler_.Begin(interrupted);
-}
-
-// Draws that are not recorded
-
-std::optional<DrawStateSnapshot> Renderer::Session::CaptureDrawState(uint32_t device_address,
-                                                                     const DrawRange& range) {
-  WaitForWorker();
-  std::optional<DrawStateSnapshot> draw;
-  if (const GuestDevice* const device = BeginDraw(device_address)) {
-    ResolveShaders(device_address, *device, draw.emplace(*device, range));
-  }
-  return draw;
-}
-
-void Renderer::Session::DrawVertices(uint32_t device, const DrawRange& range) {
-  if (const auto draw = CaptureDrawState(device, range)) executor_.DrawVertices(*draw);
-}
-
-void Renderer::Session::DrawUserVertices(uint32_t device, const DrawRange& range,
-                                         const UserVertices& vertices,
-                                         const std::optional<UserIndices>& indices) {
-  if (const auto draw = CaptureDrawState(device, range)) {
-    executor_.DrawUserVertices(*draw, vertices, indices);
-  }
 }
 
 // The end of a frame

@@ -15,6 +15,18 @@
 
 namespace qx4::d3d9 {
 
+// Geometry that a draw's call brings along, at virtual addresses.
+struct UserVertices {
+  uint32_t address;
+  uint32_t count;
+  uint32_t stride;
+};
+
+struct UserIndices {
+  uint32_t address;
+  uint32_t index_size;
+};
+
 class Renderer::Session {
  public:
   // Null when it cannot be had. Made and destroyed on the UI thread.
@@ -23,13 +35,13 @@ class Renderer::Session {
 
   void BeginFrame();
   void CaptureDirtyMasks(const GuestDevice& device);
-  void RecordDraw(uint32_t device, const DrawRange& range);
-  void Record(const CommandRecord& record);
-  void RecordTarget(const RenderTargetCommand& command);
-  void RecordResolve(ResolveCommand command);
+  void DrawIndexed(uint32_t device, const DrawRange& range);
   void DrawVertices(uint32_t device, const DrawRange& range);
   void DrawUserVertices(uint32_t device, const DrawRange& range, const UserVertices& vertices,
                         const std::optional<UserIndices>& indices);
+  void Record(const CommandRecord& record);
+  void RecordTarget(const RenderTargetCommand& command);
+  void RecordResolve(ResolveCommand command);
   void CountSubmittedDraw() { ++draws_submitted_; }
   void Present();
 
@@ -42,12 +54,12 @@ class Renderer::Session {
   Session(std::unique_ptr<OutputWindow> output, platform::ComPtr<IDirect3DDevice9Ex> device,
           uint32_t max_anisotropy);
 
-  // Counts it. Null when the guest has no device there.
-  const GuestDevice* BeginDraw(uint32_t device_address);
+  // complete(draw, number of its snapshot) answers the record, or none when it cannot be drawn.
+  template <class Complete>
+  void RecordDraw(uint32_t device_address, const DrawRange& range, Complete complete);
   void ResolveShaders(uint32_t device_address, const GuestDevice& device, DrawStateSnapshot& draw);
-  // Of a draw that is not recorded, and after the worker has caught up.
-  std::optional<DrawStateSnapshot> CaptureDrawState(uint32_t device_address,
-                                                    const DrawRange& range);
+  std::optional<UserData> TakeUserData(const DrawStateSnapshot& draw, const UserVertices& vertices,
+                                       const std::optional<UserIndices>& indices);
   void MakeRoom();
   void DispatchRecord(const CommandRecord& record);
   void ResetFrame();

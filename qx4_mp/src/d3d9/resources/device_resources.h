@@ -26,6 +26,7 @@ struct DeviceResources {
   MemoryMirror mirror;
 
   VertexLayouts layouts{device};
+  VertexLayouts user_layouts{device};  // the recording thread's
   VertexBuffers vertex_buffers{device, state};
   IndexBuffers index_buffers{device, state};
 

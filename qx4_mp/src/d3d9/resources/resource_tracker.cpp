@@ -100,10 +100,8 @@ const VertexLayout* ResourceTracker::GetVertexLayout(uint32_t declaration,
 }
 
 const VertexLayout* ResourceTracker::GetShaderVertexLayout(uint32_t vertex_shader, uint32_t variant,
-                                                           uint32_t user_stride,
                                                            const StreamStrides& strides) {
-  if (!resources_) return nullptr;
-  return resources_->layouts.OfShader(vertex_shader, variant, user_stride, strides);
+  return resources_ ? resources_->layouts.OfShader(vertex_shader, variant, 0, strides) : nullptr;
 }
 
 StreamBuffer ResourceTracker::GetVertexBuffer(const VertexStreamDesc& desc, uint32_t stream,

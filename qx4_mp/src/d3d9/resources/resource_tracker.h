@@ -40,13 +40,18 @@ class ResourceTracker {
   // Geometry.
   const VertexLayout* GetVertexLayout(uint32_t declaration, const StreamStrides& strides);
   const VertexLayout* GetShaderVertexLayout(uint32_t vertex_shader, uint32_t variant,
-                                            uint32_t user_stride, const StreamStrides& strides);
+                                            const StreamStrides& strides);
   // These two hold what is about to be drawn.
   StreamBuffer GetVertexBuffer(const VertexStreamDesc& desc, uint32_t stream,
                                const VertexLayout& layout, ItemRange drawn);
   IndexedVertices GetIndexBuffer(const IndexBufferDesc& desc, ItemRange drawn,
                                  const std::optional<SplitStrips>& strips = {});
   VertexStreamDesc last_vertex_source() const;
+
+  // Geometry that a draw's call brings along. The recording thread's, also while another executes.
+  const VertexLayout* GetUserVertexLayout(uint32_t declaration, uint32_t vertex_shader,
+                                          uint32_t variant, uint32_t user_stride,
+                                          const StreamStrides& strides);
   // Returns the stride of `out`, 0 when it cannot be made.
   uint32_t ConvertUserVertices(uint32_t address, uint32_t count, uint32_t stride,
                                const VertexLayout& layout, std::vector<uint8_t>& out);

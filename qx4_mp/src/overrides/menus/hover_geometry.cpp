@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "zub/input/mnk/title_bridge.h"
+#include "zub/title/input_bridge.h"
 
 namespace qx4 {
 namespace {

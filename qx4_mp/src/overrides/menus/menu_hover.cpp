@@ -6,7 +6,7 @@
 #include "overrides/menus/hover.h"
 #include "overrides/menus/hover_log.h"
 #include "zub/input/mnk/flags.h"
-#include "zub/input/mnk/title_bridge.h"
+#include "zub/title/input_bridge.h"
 
 namespace qx4 {
 namespace {

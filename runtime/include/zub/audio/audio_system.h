@@ -55,12 +55,19 @@ class AudioSystem : public system::IAudioSystem {
   struct AudioClient {
     uint32_t callback = 0;
     uint32_t callback_arg = 0;
-    uint32_t wrapped_callback_arg = 0;    // where the callback finds its argument
-    std::unique_ptr<AudioDriver> driver;  // null while the slot is free
+    uint32_t wrapped_callback_arg = 0;  // where the callback finds its argument
+    std::unique_ptr<AudioDriver> driver;
+    // The slot is. A device takes its time to open and to close: there is no client then, and
+    // GlobalMutex is free.
+    bool is_taken = false;
   };
 
+  // kMaxClients when there is none.
+  uint32_t TakeFreeSlot();
+  // In a slot that is taken. A failure gives it back.
   X_STATUS StartClient(uint32_t index, AudioClient client);
-  void StopClient(uint32_t index);
+  // Answers where its argument was; 0 when there is no client.
+  uint32_t StopClient(uint32_t index);
   void WorkerThreadMain();
   void CallClient(uint32_t index);
 

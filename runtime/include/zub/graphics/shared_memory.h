@@ -61,7 +61,7 @@ class SharedMemory {
 
   // Fires no watch.
   void InvalidateAllPages();
-  // At the end of a frame: where anything has changed, only the GPU's pages stay valid.
+  // At the end of a frame: beside what has changed, only the GPU's pages stay valid.
   void PublishGpuWrittenPages();
   // Fires all range watches.
   virtual void ResetCache();
@@ -111,7 +111,7 @@ class SharedMemory {
   PageRange WidenInvalidation(PageRange pages) const;
   void CollectUploadRanges();
   bool EnsureHostGpuMemoryAllocated(PageRange pages);
-  void MarkGroupsDirty(PageRange pages);
+  void MarkChanged(PageRange pages);
   void FireWatches(GlobalLock& lock, PageRange pages, bool invalidated_by_gpu);
 
   memory::Memory& memory_;
@@ -121,7 +121,9 @@ class SharedMemory {
   PageBitmap valid_pages_;
   PageBitmap gpu_written_pages_;
   PageBitmap used_pages_;
-  uint32_t dirty_groups_ = 0;  // a bit for each 16 MiB with a change since the last publication
+  // Words of these bitmaps with a change since the last publication. Guests rewrite words in the
+  // midst of meshes that never change, so the less goes with one, the less is uploaded again.
+  PageBitmap changed_words_;
   MemoryWatches watches_;
 
   std::optional<uint32_t> sparse_granularity_shift_;

@@ -1,31 +1,22 @@
-// Where the title draws its scene, for the workarounds and probes that look out for it.
+// How the registers tell a draw of the title's scene from others.
 #pragma once
 
-#include <cstdint>
-
 #include "zub/graphics/register_file.h"
+#include "zub/title/scene.h"
 
-namespace zub::graphics::title_scene {
+namespace zub::graphics {
 
-inline constexpr uint32_t kWidth = 1024;
-inline constexpr uint32_t kHeight = 600;
-inline constexpr uint32_t kPitch = 1040;
-
-inline constexpr uint32_t kDepthBaseTile = 0x431;
-
-// The target in which it is put together, without alpha.
-inline constexpr uint32_t kCompositeBaseTile = 0x62;
-inline constexpr uint32_t kCompositeColorMask = 0b111;
+namespace scene = title::scene;
 
 template <class TargetInfo>
 constexpr bool HasBase(TargetInfo info, uint32_t base_tile) {
   return info.base_tile == base_tile && !info.base_bit_11;
 }
 
-inline bool DrawsComposite(const RegisterFile& regs, uint32_t color_mask) {
-  return regs.Get<reg::SurfaceInfo>().pitch == kPitch &&
-         HasBase(regs.GetColorInfo(0), kCompositeBaseTile) &&
-         (color_mask & kCompositeColorMask) == kCompositeColorMask;
+inline bool DrawsSceneComposite(const RegisterFile& regs, uint32_t color_mask) {
+  return regs.Get<reg::SurfaceInfo>().pitch == scene::kPitch &&
+         HasBase(regs.GetColorInfo(0), scene::kCompositeBaseTile) &&
+         (color_mask & scene::kCompositeColorMask) == scene::kCompositeColorMask;
 }
 
-}  // namespace zub::graphics::title_scene
+}  // namespace zub::graphics

@@ -4,7 +4,7 @@
 #include <cstdint>
 #include <string_view>
 
-#include "zub/presence/map_names.h"
+#include "zub/title/names.h"
 
 namespace zub::system {
 

@@ -5,7 +5,7 @@
 
 #include "platform/xinput.h"
 #include "zub/input/mnk/flags.h"
-#include "zub/input/mnk/title_bridge.h"
+#include "zub/title/input_bridge.h"
 
 namespace zub::input::mnk {
 namespace {

@@ -9,7 +9,7 @@
 #include "platform/virtual_keys.h"
 #include "zub/core/log.h"
 #include "zub/input/mnk/flags.h"
-#include "zub/input/mnk/title_bridge.h"
+#include "zub/title/input_bridge.h"
 #include "zub/ui/window.h"
 
 namespace zub::input::mnk {

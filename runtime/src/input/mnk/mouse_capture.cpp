@@ -4,7 +4,7 @@
 
 #include "mnk/mnk_input_driver.h"
 #include "zub/input/mnk/flags.h"
-#include "zub/input/mnk/title_bridge.h"
+#include "zub/title/input_bridge.h"
 
 namespace zub::input::mnk {
 

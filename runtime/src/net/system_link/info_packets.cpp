@@ -9,15 +9,17 @@
 
 #include "web/user_data.h"
 #include "zub/core/text.h"
+#include "zub/title/lan_protocol.h"
+#include "zub/title/names.h"
 
 namespace zub::system {
 namespace {
 
 using namespace std::string_view_literals;
+namespace lan = title::lan;
 
 using InfoValues = std::map<std::string_view, std::string_view>;
 
-constexpr std::string_view kResponseHeader = "\xFF\xFF\xFF\xFFinfoResponse\n";
 // With three such texts an answer stays below a kilobyte.
 constexpr size_t kLongestText = 128;
 
@@ -69,23 +71,23 @@ uint32_t UsedSlots(uint32_t all, uint32_t open) { return all - std::min(all, ope
 
 }  // namespace
 
-bool IsProbe(std::span<const uint8_t> payload) { return Contains(payload, "getinfo"); }
+bool IsProbe(std::span<const uint8_t> payload) { return Contains(payload, lan::kProbe); }
 
 std::optional<SessionAdvert> ParseInfoResponse(std::span<const uint8_t> payload) {
-  if (!Contains(payload, "infoResponse") || !Contains(payload, "\\xnkid\\")) return std::nullopt;
+  if (!Contains(payload, lan::kAnswer)) return std::nullopt;
   const InfoValues values = SplitInfo(TextOf(payload));
-  const std::optional<uint64_t> session_id = ParseHexId(LookupInfoValue(values, "xnkid"));
+  const std::optional<uint64_t> session_id = ParseHexId(LookupInfoValue(values, lan::kSessionId));
   if (!session_id) return std::nullopt;
-  const auto text = [&](const char* key) { return std::string(LookupInfoValue(values, key)); };
-  const auto count = [&](const char* key) {
+  const auto text = [&](std::string_view key) { return std::string(LookupInfoValue(values, key)); };
+  const auto count = [&](std::string_view key) {
     return ParseLeadingNumber<uint32_t>(LookupInfoValue(values, key)).value_or(0);
   };
   return SessionAdvert{.session_id = *session_id,
-                       .map = text("mapname"),
-                       .host_name = text("hostname"),
-                       .game_type = text("gametype"),
-                       .clients = count("clients"),
-                       .max_clients = count("sv_maxclients")};
+                       .map = text(lan::kMap),
+                       .host_name = text(lan::kHostName),
+                       .game_type = text(lan::kGameType),
+                       .clients = count(lan::kClients),
+                       .max_clients = count(lan::kMaxClients)};
 }
 
 std::vector<uint8_t> BuildInfoResponse(const XLiveWebSession& session, const SocketAddress& host) {
@@ -96,24 +98,25 @@ std::vector<uint8_t> BuildInfoResponse(const XLiveWebSession& session, const Soc
   const uint32_t slots = session.public_slots_count + session.private_slots_count;
   const uint32_t filled = session.filled_public_slots_count + session.filled_private_slots_count;
 
-  std::string packet(kResponseHeader);
+  std::string packet(lan::kAnswerHeader);
   const auto add = [&](std::string_view key, const auto& value) {
     fmt::format_to(std::back_inserter(packet), "\\{}\\{}", key, value);
   };
-  add("protocol", 147);
-  add("hostname",
-      InfoText(session.host_name, fmt::format("QX4 Netplay {:04X}", session.id() & 0xFFFF)));
-  add("mapname", InfoText(session.map, "mp_unknown"));
-  add("clients", PlayerCount(session.clients, filled));
-  add("sv_maxclients", PlayerCount(session.max_clients, slots));
-  add("gametype", InfoText(session.game_type, "war"));
+  add("protocol", lan::kProtocol);
+  add(lan::kHostName,
+      InfoText(session.host_name,
+               fmt::format("{} Netplay {:04X}", title::kShortName, session.id() & 0xFFFF)));
+  add(lan::kMap, InfoText(session.map, std::string(title::kUnknownMap)));
+  add(lan::kClients, PlayerCount(session.clients, filled));
+  add(lan::kMaxClients, PlayerCount(session.max_clients, slots));
+  add(lan::kGameType, InfoText(session.game_type, std::string(title::kDefaultGameType)));
   add("game", "");
   add("nettype", 1);
   add("minping", 0);
   add("maxping", 999);
-  add("xnaddr", HexEncodeWords(address));
+  add(lan::kHostAddress, HexEncodeWords(address));
   add("xnkey", HexEncodeWords(session.session_info.key));
-  add("xnkid", fmt::format("{:016x}", session.id()));
+  add(lan::kSessionId, fmt::format("{:016x}", session.id()));
   add("pslots", session.public_slots_count);
   add("pused", UsedSlots(session.public_slots_count, session.open_public_slots_count));
   add("prslots", session.private_slots_count);
@@ -129,13 +132,13 @@ std::vector<uint8_t> BuildInfoResponse(const XLiveWebSession& session, const Soc
 }
 
 void CorrectHostAddress(std::span<uint8_t> payload, uint32_t sender) {
-  constexpr std::string_view kKey = "\\xnaddr\\";
   const std::string_view text = TextOf(payload);
-  if (!text.starts_with(kResponseHeader)) return;
+  if (!text.starts_with(lan::kAnswerHeader)) return;
+  const std::string label = fmt::format("\\{}\\", lan::kHostAddress);
   const std::string address = fmt::format("{0:08x}{0:08x}", sender);  // the record begins with two
-  const size_t key = text.find(kKey);
-  if (key == text.npos || text.size() - key < kKey.size() + address.size()) return;
-  std::ranges::copy(address, payload.begin() + key + kKey.size());
+  const size_t key = text.find(label);
+  if (key == text.npos || text.size() - key < label.size() + address.size()) return;
+  std::ranges::copy(address, payload.begin() + key + label.size());
 }
 
 }  // namespace zub::system

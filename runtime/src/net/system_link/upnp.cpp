@@ -69,24 +69,25 @@ void ExplainTakenPort(uint16_t port, std::string_view holder, Mapping& mapping) 
 void AddUpnpUdpMapping(uint16_t port, const std::string& client, Mapping& mapping) {
   platform::PortMapper& router = State().router;
   const std::string holder = router.FindClient(port);
-  const bool has_moved = !mapping.client.empty() && mapping.client != client;
-  const bool is_own = holder.empty() || holder == client || (has_moved && holder == mapping.client);
-  if (!is_own) return ExplainTakenPort(port, holder, mapping);
-  if (has_moved) router.Remove(port);
+  if (!holder.empty() && holder != client) {
+    if (holder != mapping.client) return ExplainTakenPort(port, holder, mapping);
+    router.Remove(port);
+  }
   const platform::PortMapper::Outcome outcome =
       router.Add(port, client, cvar::GetFlagString("systemlink_upnp_description"), kLease);
+  const bool is_taken = outcome.error == platform::PortMapper::kPortIsTaken;
   if (outcome.succeeded) {
     mapping.complaint.clear();
     if (std::exchange(mapping.client, client) == client) return;
     ZUB_INFO(Sys, "System Link UPnP mapped UDP {} -> {}:{}", port, client, port);
-  } else if (has_moved) {
+  } else if (is_taken && !mapping.client.empty() && mapping.client != client) {
     mapping.next_look = Clock::now();
     mapping.Complain(fmt::format(
         "The router still forwards UDP port {} to {}, which was this machine's address. Until it "
         "forgets that, in half a minute, players elsewhere will not reach a match that is hosted "
         "here.",
         port, mapping.client));
-  } else if (outcome.error == platform::PortMapper::kPortIsTaken) {
+  } else if (is_taken) {
     // Not every router says whose it is.
     ExplainTakenPort(port, "another machine", mapping);
   } else if (FLAGS(systemlink_upnp_log)) {

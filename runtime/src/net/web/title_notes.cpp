@@ -11,6 +11,7 @@
 #include "zub/net/session.h"
 #include "zub/presence/presence_client.h"
 #include "zub/system/kernel_state.h"
+#include "zub/title/names.h"
 
 namespace zub::system {
 
@@ -20,7 +21,7 @@ namespace {
 
 void DescribeTitle(Hosting& hosting) {
   namespace executable = runtime::executable;
-  hosting.title = "QX4";
+  hosting.title = title::kShortName;
   KernelState* const kernel_state = KernelState::Shared();
   const object_ref<UserModule> module = kernel_state ? kernel_state->ExecutableModule() : nullptr;
   if (!module) return;
@@ -66,14 +67,13 @@ void SetCountRecord(UserData& records, uint32_t id, uint32_t count) {
   if (count) records[id] = EncodeWordUserData(id, UserDataType::kInt32, count);
 }
 
-// A map's loading screen is a zone of its own.
 bool IsMultiplayerMap(std::string_view zone_name) {
-  return zone_name.starts_with("mp_qx_") && !zone_name.ends_with("_load");
+  return zone_name.starts_with(title::kMultiplayerMapPrefix) &&
+         !zone_name.ends_with(title::kLoadingSuffix);
 }
 
-// Titles advertise a placeholder while they load.
 std::string ResolveAdvertisedMap(std::string_view map, const std::string& loaded_map) {
-  if (!map.empty() && !map.starts_with("mp_unknown")) return std::string(map);
+  if (!map.empty() && !map.starts_with(title::kUnknownMap)) return std::string(map);
   if (!loaded_map.empty()) {
     ZUB_REQUEST_LOG(INFO, "XLive web replacing advertised map '{}' with active map '{}'",
                     map.empty() ? "<empty>" : map, loaded_map);

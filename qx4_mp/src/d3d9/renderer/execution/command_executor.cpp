@@ -63,8 +63,13 @@ void CommandExecutor::InvalidateStateCache() {
 }
 
 void CommandExecutor::ExecuteCommand(const DrawRecording& recording, size_t record) {
+  const auto draw_of = [&](const auto& command) -> const DrawStateSnapshot& {
+    return recording.snapshots[command.snapshot];
+  };
   std::visit(
-      Overloaded{[&](const DrawCommand& draw) { ExecuteDraw(recording.snapshots[draw.snapshot]); },
+      Overloaded{[&](const DrawCommand& draw) { ExecuteDraw(draw_of(draw)); },
+                 [&](const VertexDrawCommand& draw) { DrawVertices(draw_of(draw)); },
+                 [&](const UserDrawCommand& draw) { DrawUserData(draw_of(draw), draw.data); },
                  [&](const ClearCommand& clear) { targets_.Clear(clear); },
                  [&](const ResolveCommand& resolve) { ExecuteResolve(resolve); },
                  [&](const RenderTargetCommand& bind) { targets_.Bind(bind); },
@@ -152,29 +157,19 @@ void CommandExecutor::DrawVertices(const DrawStateSnapshot& draw) {
   });
 }
 
-void CommandExecutor::DrawUserVertices(const DrawStateSnapshot& draw, const UserVertices& vertices,
-                                       const std::optional<UserIndices>& indices) {
+void CommandExecutor::DrawUserData(const DrawStateSnapshot& draw, const UserData& data) {
   ApplyViewport(draw);
   if (!ApplyShaders(draw)) return;
-  const VertexLayout* const layout = ApplyVertexLayout(draw, vertices.stride);
-  if (!layout) return;
-  const uint32_t stride = tracker_.ConvertUserVertices(vertices.address, vertices.count,
-                                                       vertices.stride, *layout, user_vertices_);
-  if (!stride) return ReportDroppedDraw("its call brings no vertices");
-  const std::optional<SplitStrips> strips = indices ? draw.split_strips() : std::nullopt;
-  if (indices && !tracker_.CopyUserIndices(indices->address, draw.range.count, indices->index_size,
-                                           strips, user_indices_)) {
-    return ReportDroppedDraw("its call brings no indices");
-  }
+  Apply(*data.layout);
   BindTextures(draw);
   if (!ApplyRenderStates(draw)) return;
 
-  const Primitives primitives = PrimitivesOf(draw.range.primitive_type, draw.range.count, strips);
-  IssueDraw(draw, primitives, [&](D3DPRIMITIVETYPE type, uint32_t count) {
-    if (!indices) return device_.DrawPrimitiveUP(type, count, user_vertices_.data(), stride);
+  IssueDraw(draw, data.primitives, [&](D3DPRIMITIVETYPE type, uint32_t count) {
+    const uint8_t* const vertices = data.vertices->data();
+    if (!data.indices) return device_.DrawPrimitiveUP(type, count, vertices, data.stride);
     return device_.DrawIndexedPrimitiveUP(
-        type, 0, vertices.count, count, user_indices_.data(),
-        indices->index_size == 4 ? D3DFMT_INDEX32 : D3DFMT_INDEX16, user_vertices_.data(), stride);
+        type, 0, data.vertex_count, count, data.indices->data(),
+        data.index_size == 4 ? D3DFMT_INDEX32 : D3DFMT_INDEX16, vertices, data.stride);
   });
   state_.InvalidateStreamBindings();
 }

@@ -6,8 +6,6 @@
 
 #include <array>
 #include <cstdint>
-#include <optional>
-#include <vector>
 
 #include "diagnostics/draw_aids.h"
 #include "diagnostics/frame_profiler.h"
@@ -19,18 +17,6 @@
 
 namespace qx4::d3d9 {
 
-// Data that a draw's call brings, at virtual addresses.
-struct UserVertices {
-  uint32_t address;
-  uint32_t count;
-  uint32_t stride;
-};
-
-struct UserIndices {
-  uint32_t address;
-  uint32_t index_size;
-};
-
 class CommandExecutor {
  public:
   CommandExecutor(IDirect3DDevice9Ex& device, Extent output_size, uint32_t max_anisotropy,
@@ -38,9 +24,6 @@ class CommandExecutor {
 
   void BeginFrame();
   void ExecuteCommand(const DrawRecording& recording, size_t record);
-  void DrawVertices(const DrawStateSnapshot& draw);
-  void DrawUserVertices(const DrawStateSnapshot& draw, const UserVertices& vertices,
-                        const std::optional<UserIndices>& indices);
   // Leaves the frame's picture in the back buffer.
   void EndFrame();
   // After somebody else has used the device.
@@ -58,11 +41,14 @@ class CommandExecutor {
   };
 
   void ExecuteDraw(const DrawStateSnapshot& draw);
+  void DrawVertices(const DrawStateSnapshot& draw);
+  void DrawUserData(const DrawStateSnapshot& draw, const UserData& data);
   void ExecuteResolve(const ResolveCommand& command);
 
   void ApplyViewport(const DrawStateSnapshot& draw);
   bool ApplyShaders(const DrawStateSnapshot& draw);
-  const VertexLayout* ApplyVertexLayout(const DrawStateSnapshot& draw, uint32_t user_stride);
+  const VertexLayout* ApplyVertexLayout(const DrawStateSnapshot& draw);
+  void Apply(const VertexLayout& layout);
   // Returns how many vertices all streams have.
   uint32_t BindVertexStreams(const DrawStateSnapshot& draw, ItemRange drawn);
   bool HasTexturesOf(const DrawStateSnapshot& draw) const;
@@ -86,8 +72,6 @@ class CommandExecutor {
   std::array<Vector, 2> viewport_correction_{};
   uint32_t sampler_usage_ = 0;
   TextureBindingMemo bound_textures_;
-  std::vector<uint8_t> user_vertices_;
-  std::vector<uint8_t> user_indices_;
   uint64_t draws_executed_ = 0;
   uint64_t failed_draws_ = 0;
 };

@@ -34,27 +34,29 @@ bool CommandExecutor::ApplyShaders(const DrawStateSnapshot& draw) {
   return true;
 }
 
-const VertexLayout* CommandExecutor::ApplyVertexLayout(const DrawStateSnapshot& draw,
-                                                       uint32_t user_stride) {
-  FrameProfiler::Executed& counts = profiler_.executed;
-  const ScopedNsTimer timer(profiler_.enabled(), counts.layout_ns);
+const VertexLayout* CommandExecutor::ApplyVertexLayout(const DrawStateSnapshot& draw) {
+  const ScopedNsTimer timer(profiler_.enabled(), profiler_.executed.layout_ns);
   const VertexLayout* layout =
       tracker_.GetVertexLayout(draw.vertex_declaration, draw.stream_strides);
   if (!layout) {
     const DrawStateSnapshot::Shader& vs = draw.shaders[kVertexStage];
-    layout =
-        tracker_.GetShaderVertexLayout(vs.object, vs.variant, user_stride, draw.stream_strides);
+    layout = tracker_.GetShaderVertexLayout(vs.object, vs.variant, draw.stream_strides);
   }
   if (!layout) {
     ReportDroppedDraw("no vertex layout");
     return nullptr;
   }
-  counts.declarations.Count(!state_.SetVertexDeclaration(layout->declaration.Get()));
+  Apply(*layout);
   return layout;
 }
 
+void CommandExecutor::Apply(const VertexLayout& layout) {
+  const bool is_applied = !state_.SetVertexDeclaration(layout.declaration.Get());
+  profiler_.executed.declarations.Count(is_applied);
+}
+
 uint32_t CommandExecutor::BindVertexStreams(const DrawStateSnapshot& draw, ItemRange drawn) {
-  const VertexLayout* const layout = ApplyVertexLayout(draw, 0);
+  const VertexLayout* const layout = ApplyVertexLayout(draw);
   if (!layout) return 0;
 
   FrameProfiler::Executed& counts = profiler_.executed;

@@ -26,11 +26,12 @@ void DrawRecording::DropExecuted() {
   snapshots.clear();
   records.clear();
   for (ConstantArena& arena : arenas) arena.Reset();
+  user_arrays.Reset();
 }
 
 size_t DrawRecording::used_bytes() const {
   return std::span(snapshots).size_bytes() + arenas[kVertexStage].used_bytes() +
-         arenas[kPixelStage].used_bytes();
+         arenas[kPixelStage].used_bytes() + user_arrays.used_bytes();
 }
 
 }  // namespace qx4::d3d9

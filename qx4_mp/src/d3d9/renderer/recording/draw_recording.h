@@ -4,6 +4,7 @@
 #include <array>
 #include <cstddef>
 #include <cstdint>
+#include <deque>
 #include <memory>
 #include <optional>
 #include <span>
@@ -20,8 +21,31 @@ struct ClearValues {
   uint32_t stencil = 0;
 };
 
+// From the guest's buffers, with indices.
 struct DrawCommand {
   uint32_t snapshot;
+};
+
+// The same without.
+struct VertexDrawCommand {
+  uint32_t snapshot;
+};
+
+// Geometry that a draw's call has brought along, as the device takes it. The guest may rewrite its
+// own at once.
+struct UserData {
+  Primitives primitives;
+  const VertexLayout* layout;
+  const std::vector<uint8_t>* vertices;
+  uint32_t vertex_count;
+  uint32_t stride;
+  const std::vector<uint8_t>* indices = nullptr;  // null: without
+  uint32_t index_size = 0;
+};
+
+struct UserDrawCommand {
+  uint32_t snapshot;
+  UserData data;
 };
 
 struct ClearCommand {
@@ -54,8 +78,8 @@ struct DepthStencilCommand {
   SurfaceDesc surface;
 };
 
-using CommandRecord = std::variant<DrawCommand, ClearCommand, ResolveCommand, RenderTargetCommand,
-                                   DepthStencilCommand>;
+using CommandRecord = std::variant<DrawCommand, VertexDrawCommand, UserDrawCommand, ClearCommand,
+                                   ResolveCommand, RenderTargetCommand, DepthStencilCommand>;
 
 // The constants of a frame's draws. They never move, and the pages serve frame after frame. What
 // was allocated last outlives a reset, up to the next allocation.
@@ -74,9 +98,29 @@ class ConstantArena {
   size_t fill_ = 0;
 };
 
+// The geometry that a frame's draws have brought along. The arrays never move, and serve frame
+// after frame.
+class UserArrays {
+ public:
+  // After the one before has been filled.
+  std::vector<uint8_t>& Next() {
+    if (used_) filled_bytes_ += arrays_[used_ - 1].size();
+    if (used_ == arrays_.size()) arrays_.emplace_back();
+    return arrays_[used_++];
+  }
+  void Reset() { used_ = filled_bytes_ = 0; }
+  size_t used_bytes() const { return filled_bytes_; }
+
+ private:
+  std::deque<std::vector<uint8_t>> arrays_;
+  size_t used_ = 0;
+  size_t filled_bytes_ = 0;  // of all but the last
+};
+
 struct DrawRecording {
   static constexpr size_t kSnapshotLimit = 0x8000;
   static constexpr size_t kRecordLimit = 0xC000;
+  static constexpr size_t kUserByteLimit = 0x8000000;
 
   void Reset();
   // When all is executed: the next draw gets the same memory, which is still in the CPU's cache.
@@ -84,13 +128,15 @@ struct DrawRecording {
   size_t draw_count() const { return dropped_snapshots + snapshots.size(); }
   // Until then snapshots and records stay in place, and another thread may read them.
   bool is_full() const {
-    return snapshots.size() >= kSnapshotLimit || records.size() >= kRecordLimit;
+    return snapshots.size() >= kSnapshotLimit || records.size() >= kRecordLimit ||
+           user_arrays.used_bytes() >= kUserByteLimit;
   }
   size_t used_bytes() const;
 
   std::vector<DrawStateSnapshot> snapshots;
   std::vector<CommandRecord> records;
   PerStage<ConstantArena> arenas;
+  UserArrays user_arrays;
   size_t dropped_snapshots = 0;
 };
 

@@ -1,10 +1,21 @@
 // Vertices and indices that a draw brings along in the guest's own memory. Nothing of them is kept.
 #include "d3d9/guest_memory.h"
+#include "d3d9/resources/device_resources.h"
 #include "d3d9/resources/geometry/index_buffers.h"
 #include "d3d9/resources/resource_tracker.h"
 #include "d3d9/resources/wild_range.h"
 
 namespace qx4::d3d9 {
+
+const VertexLayout* ResourceTracker::GetUserVertexLayout(uint32_t declaration,
+                                                         uint32_t vertex_shader, uint32_t variant,
+                                                         uint32_t user_stride,
+                                                         const StreamStrides& strides) {
+  if (!resources_) return nullptr;
+  VertexLayouts& layouts = resources_->user_layouts;
+  const VertexLayout* const declared = layouts.OfDeclaration(declaration, strides);
+  return declared ? declared : layouts.OfShader(vertex_shader, variant, user_stride, strides);
+}
 
 uint32_t ResourceTracker::ConvertUserVertices(uint32_t address, uint32_t count, uint32_t stride,
                                               const VertexLayout& layout,

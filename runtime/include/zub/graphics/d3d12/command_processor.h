@@ -45,6 +45,7 @@ class TitleWorkarounds;
 class ViewportCache;
 struct Draw;
 struct Swap;
+struct TransferPipelineKey;
 
 class D3D12CommandProcessor final : public CommandProcessor {
  public:
@@ -115,6 +116,9 @@ class D3D12CommandProcessor final : public CommandProcessor {
   // One buffer for everyone's temporary data. Null while somebody else has it.
   ID3D12Resource* RequestScratchGPUBuffer(uint32_t size, D3D12_RESOURCE_STATES state);
   void ReturnScratchGPUBuffer(ID3D12Resource* buffer, D3D12_RESOURCE_STATES state);
+
+  // They are made at the title's next start.
+  void StoreTransferPipelines(TransferPipelineKey key);
 
   // Descriptors
 

@@ -21,6 +21,7 @@ class D3D12CommandProcessor;
 class D3D12SharedMemory;
 class D3D12TextureCache;
 struct TargetRows;
+struct TransferPipelineKey;
 
 class D3D12RenderTargetCache final : public RenderTargetCache {
  public:
@@ -52,6 +53,9 @@ class D3D12RenderTargetCache final : public RenderTargetCache {
   bool Update(bool is_rasterization_done, reg::DepthControl normalized_depth_control,
               uint32_t normalized_color_mask, const Shader& vertex_shader,
               const Shader* pixel_shader) override;
+
+  // Any thread: so that they are there when a draw needs them.
+  void MakeTransferPipelines(TransferPipelineKey key);
 
   // Copies and clears as the registers say. The range is what was written in guest memory; it may
   // be told even when the clear has failed.

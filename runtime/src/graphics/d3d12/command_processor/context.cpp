@@ -197,6 +197,10 @@ void D3D12CommandProcessor::OpenShaderStorage(const std::filesystem::path& cache
   pipeline_cache_->InitializeShaderStorage(cache_root, title_id, blocking);
 }
 
+void D3D12CommandProcessor::StoreTransferPipelines(TransferPipelineKey key) {
+  pipeline_cache_->StoreTransferPipelines(key);
+}
+
 void D3D12CommandProcessor::RequestFrameTrace(const std::filesystem::path& folder) {
   if (provider_.GetGraphicsAnalysis()) {
     capture_requested_ = true;

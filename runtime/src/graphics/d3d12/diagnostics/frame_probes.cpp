@@ -19,21 +19,6 @@ namespace {
 
 using Rect = FrameProbeColorDraw::Rect;
 
-constexpr uint32_t kFrontBufferA = 0x0706D000;
-constexpr uint32_t kFrontBufferB = 0x07406000;
-constexpr uint32_t kFrontBufferLength = 0x398000;
-
-struct TitleTarget {
-  uint32_t address;
-  const char* name;
-};
-constexpr TitleTarget kTitleTargets[] = {
-    {0x1E460000, "rtt_1e46"},         {0x1E560000, "rtt_1e56"},
-    {0x1E860000, "rtt_1e86"},         {0x1EC60000, "rtt_1ec6"},
-    {0x1F6D8000, "scene_ping_depth"}, {0x1F938000, "scene_composite"},
-    {kFrontBufferA, "frontbuffer_a"}, {kFrontBufferB, "frontbuffer_b"},
-};
-
 struct Size {
   size_t width = 0;
   size_t height = 0;
@@ -217,8 +202,8 @@ void FrameProbes::CountColorDraw(const Draw& draw) {
 }
 
 void FrameProbes::LogCompositeTarget(const Draw& draw) {
-  if (draw.render_targets.mask != 0b11 || draw.color_mask != title_scene::kCompositeColorMask ||
-      draw.viewport.width != title_scene::kWidth || draw.viewport.height != title_scene::kHeight ||
+  if (draw.render_targets.mask != 0b11 || draw.color_mask != scene::kCompositeColorMask ||
+      draw.viewport.width != scene::kWidth || draw.viewport.height != scene::kHeight ||
       !composite_draws_.Next()) {
     return;
   }
@@ -256,16 +241,18 @@ void FrameProbes::CountResolve(bool succeeded, uint32_t address, uint32_t length
     frame_.first_resolves[frame_.resolves] = frame_.last_resolve;
   }
   ++frame_.resolves;
-  frame_.frontbuffer_resolves +=
-      length == kFrontBufferLength && (address == kFrontBufferA || address == kFrontBufferB);
+  frame_.frontbuffer_resolves += length == scene::kFrontBufferLength &&
+                                 std::ranges::find(scene::kFrontBufferAddresses, address) !=
+                                     std::end(scene::kFrontBufferAddresses);
 }
 
 void FrameProbes::Qx4LogResolveReadbackSamples(uint32_t address, std::span<const uint32_t> words) {
   constexpr uint64_t kDrawsOfAScene = 1000;  // menus have fewer
-  const auto* target = std::ranges::find(kTitleTargets, address & xenos::kPhysicalAddressMask,
-                                         &TitleTarget::address);
-  if (target == std::end(kTitleTargets) || words.empty() || frame_.calls < kDrawsOfAScene) return;
-  auto& counter = readbacks_[target - kTitleTargets];
+  const auto* picture = std::ranges::find(scene::kPictures, address & xenos::kPhysicalAddressMask,
+                                          &scene::Picture::address);
+  if (picture == std::end(scene::kPictures) || words.empty() || frame_.calls < kDrawsOfAScene)
+    return;
+  auto& counter = readbacks_[picture - scene::kPictures];
   if (!counter.Next()) return;
 
   PixelStatistics pixels(8);
@@ -279,7 +266,7 @@ void FrameProbes::Qx4LogResolveReadbackSamples(uint32_t address, std::span<const
            "[QX4 resolve-readback] {} #{} addr=0x{:08X}+0x{:X} inferred={}x{} words={} "
            "color_nonzero={} rgb_gt8={} rgb_gt32={} rgb_gt64={} min=0x{:08X} max=0x{:08X} "
            "center=0x{:08X} q1=0x{:08X} q3=0x{:08X} first_word={} first=0x{:08X}",
-           target->name, counter.count(), address, words.size_bytes(), size.width, size.height,
+           picture->name, counter.count(), address, words.size_bytes(), size.width, size.height,
            words.size(), pixels.nonzero, pixels.brighter[0], pixels.brighter[1], pixels.brighter[2],
            pixels.min, pixels.max, at_quarters(2), at_quarters(1), at_quarters(3),
            pixels.first_index, pixels.first);

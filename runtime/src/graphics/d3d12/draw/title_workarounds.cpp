@@ -6,23 +6,14 @@
 #include "zub/core/log.h"
 #include "zub/graphics/d3d12/flags.h"
 #include "zub/graphics/title_scene.h"
+#include "zub/title/renderer.h"
 
 namespace zub::graphics::d3d12 {
-namespace {
-
-constexpr uint64_t kFinalCompositeShader = 0xA3B77B5C4D9E1E4A;
-constexpr uint32_t kBlackPictureAddress = 0x1F938000;
-constexpr uint32_t kSceneFetchConstant[] = {0x88004802, 0x1F6D8097, 0x004AE3FF,
-                                            0x01000D11, 0x00000000, 0x00000200};
-
-}  // namespace
 
 bool TitleWorkarounds::SuppressesResolve() {
   // Targets that nothing was drawn into would overwrite what the title's renderer has written back.
-  const bool would_overwrite =
-      FLAGS(qx4_skip_reference_raster) && title_writes_resolves_back_.Get([] {
-        return cvar::GetFlagBool("qx4_d3d9_resolve_writeback");
-      });
+  const bool would_overwrite = FLAGS(qx4_skip_reference_raster) &&
+                               title_writes_resolves_back_.Get(title::WritesResolvesBack);
   if (!FLAGS(qx4_suppress_reference_resolve) && !would_overwrite) return false;
   if (suppressed_resolves_++ % 10'000 == 0) {
     ZUB_INFO(Gpu, "qx4_d3d9: reference RESOLVE suppressed (owned by D3D9): {} so far",
@@ -49,8 +40,7 @@ void TitleWorkarounds::LogFetchSequence(const Draw& draw) {
 
 void TitleWorkarounds::DisableSceneCompositeDepth(Draw& draw) {
   reg::DepthControl& control = draw.depth_control;
-  if (!FLAGS(qx4_disable_scene_composite_depth) ||
-      !title_scene::DrawsComposite(regs_, draw.color_mask) ||
+  if (!FLAGS(qx4_disable_scene_composite_depth) || !DrawsSceneComposite(regs_, draw.color_mask) ||
       !(control.stencil_enable || control.depth_test_enable)) {
     return;
   }
@@ -58,7 +48,7 @@ void TitleWorkarounds::DisableSceneCompositeDepth(Draw& draw) {
     ZUB_WARN(Gpu,
              "[QX4 disable-composite-depth] count={} call={} surface_pitch={} color0=0x{:08X} "
              "depth_raw=0x{:08X} depth_norm=0x{:08X}",
-             depth_disabled_.count(), draw.index, title_scene::kPitch, regs_[reg::RB_COLOR_INFO],
+             depth_disabled_.count(), draw.index, scene::kPitch, regs_[reg::RB_COLOR_INFO],
              regs_[reg::RB_DEPTHCONTROL], reg::ToWord(control));
   }
   control.stencil_enable = control.depth_test_enable = control.depth_write_enable = false;
@@ -67,7 +57,7 @@ void TitleWorkarounds::DisableSceneCompositeDepth(Draw& draw) {
 reg::ColorControl TitleWorkarounds::GetColorControl(const Draw& draw) {
   auto control = regs_.Get<reg::ColorControl>();
   if (!FLAGS(qx4_disable_scene_composite_alpha_test) ||
-      !title_scene::DrawsComposite(regs_, draw.color_mask) ||
+      !DrawsSceneComposite(regs_, draw.color_mask) ||
       !(control.alpha_test_enable || control.alpha_to_mask_enable)) {
     return control;
   }
@@ -83,13 +73,13 @@ reg::ColorControl TitleWorkarounds::GetColorControl(const Draw& draw) {
 
 bool TitleWorkarounds::BypassBlackComposite(const Draw& draw) {
   if (!FLAGS(qx4_bypass_black_scene_composite) ||
-      draw.pixel_shader_hash() != kFinalCompositeShader || !(draw.used_texture_mask & 1) ||
-      regs_.GetTextureFetchConstant(0).base_address() != kBlackPictureAddress) {
+      draw.pixel_shader_hash() != scene::kFinalCompositeShader || !(draw.used_texture_mask & 1) ||
+      regs_.GetTextureFetchConstant(0).base_address() != scene::kCompositePictureAddress) {
     return false;
   }
   uint32_t* const fetch = regs_.data() + reg::SHADER_CONSTANT_FETCH_00_0;
   std::copy_n(fetch, bypassed_fetch_.size(), bypassed_fetch_.begin());
-  std::ranges::copy(kSceneFetchConstant, fetch);
+  std::ranges::copy(scene::kPingFetchConstant, fetch);
   if (bypasses_.Next()) {
     ZUB_WARN(
         Gpu,

@@ -62,6 +62,10 @@ class PipelineCache {
   // Before the draws of a submission are given to the GPU.
   void EndSubmission();
 
+  void StoreTransferPipelines(TransferPipelineKey key) {
+    if (storage_) storage_->Add(key);
+  }
+
   // Loads what the title has used before, and stores what is new from then on.
   void InitializeShaderStorage(const std::filesystem::path& root, uint32_t title_id, bool blocking);
 
@@ -89,7 +93,7 @@ class PipelineCache {
 
   void LoadShaders(std::span<const StoredShader> stored,
                    std::span<const PipelineDescription> pipelines);
-  void LoadPipelines(std::span<const PipelineDescription> stored, bool blocking);
+  void LoadPipelines(const ShaderStorage::Contents& stored, bool blocking);
   Translation* FindValidTranslation(xenos::ShaderType type, uint64_t hash, uint64_t modification);
 
   D3D12CommandProcessor& processor_;

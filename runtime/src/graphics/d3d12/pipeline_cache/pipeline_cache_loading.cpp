@@ -9,11 +9,15 @@
 #include "zub/core/background_thread.h"
 #include "zub/core/log.h"
 #include "zub/graphics/d3d12/command_processor.h"
+#include "zub/graphics/d3d12/render_target_cache.h"
 
 namespace zub::graphics::d3d12 {
 namespace {
 
 using Clock = std::chrono::steady_clock;
+
+// Before all draws: these can be left out.
+constexpr uint32_t kTransferPriority = 4;
 
 int64_t MillisecondsSince(Clock::time_point start) {
   return (Clock::now() - start) / std::chrono::milliseconds(1);
@@ -64,7 +68,7 @@ void PipelineCache::InitializeShaderStorage(const std::filesystem::path& root, u
   storage_ =
       ShaderStorage::Open(root, title_id, processor_.edram_is_rov(), ++storage_generation_, stored);
   if (stored.shaders) LoadShaders(*stored.shaders, stored.pipelines);
-  if (!stored.pipelines.empty()) LoadPipelines(stored.pipelines, blocking);
+  if (!stored.pipelines.empty() || !stored.transfers.empty()) LoadPipelines(stored, blocking);
 }
 
 void PipelineCache::LoadShaders(std::span<const StoredShader> stored,
@@ -105,10 +109,15 @@ void PipelineCache::LoadShaders(std::span<const StoredShader> stored,
            MillisecondsSince(start));
 }
 
-void PipelineCache::LoadPipelines(std::span<const PipelineDescription> stored, bool blocking) {
+void PipelineCache::LoadPipelines(const ShaderStorage::Contents& stored, bool blocking) {
   const Clock::time_point start = Clock::now();
-  size_t count = 0;
-  for (const PipelineDescription& description : stored) {
+  for (const TransferPipelineKey key : stored.transfers) {
+    creation_queue_.Add(kTransferPriority, [this, key](TranslationTools&) {
+      processor_.render_target_cache().MakeTransferPipelines(key);
+    });
+  }
+  size_t count = stored.transfers.size();
+  for (const PipelineDescription& description : stored.pipelines) {
     if (description.is_native || pipelines_.contains(description)) continue;
     const Translations translations = {
         FindValidTranslation(xenos::ShaderType::kVertex, description.vertex_shader_hash,

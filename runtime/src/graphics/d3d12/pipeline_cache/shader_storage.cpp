@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <array>
+#include <bit>
 #include <cstring>
 #include <utility>
 
@@ -73,11 +74,17 @@ size_t ParseShaders(std::span<const uint8_t> bytes, std::vector<StoredShader>& s
   return good;
 }
 
-size_t ParsePipelines(std::span<const uint8_t> bytes, std::vector<PipelineDescription>& pipelines) {
+size_t ParsePipelines(std::span<const uint8_t> bytes, ShaderStorage::Contents& contents) {
   size_t good = 0;
   while (const auto record = Peek<PipelineRecord>(bytes.subspan(good))) {
-    if (record->description.Hash() != record->hash) break;
-    pipelines.push_back(record->description);
+    const PipelineDescription& description = record->description;
+    if (description.Hash() != record->hash) break;
+    if (description.vertex_shader_hash) {
+      contents.pipelines.push_back(description);
+    } else {
+      const auto word = static_cast<uint32_t>(description.vertex_shader_modification);
+      contents.transfers.push_back(std::bit_cast<TransferPipelineKey>(word));
+    }
     good += sizeof *record;
   }
   return good;
@@ -148,22 +155,25 @@ std::unique_ptr<ShaderStorage> ShaderStorage::Open(const std::filesystem::path& 
 
   const PipelineFileHeader pipeline_header = {.path = {'D', 'X', 'R', edram_is_rov ? 'O' : 'T'}};
   pipeline_file.Load(BytesOf(pipeline_header), [&](std::span<const uint8_t> bytes) {
-    return ParsePipelines(bytes, contents.pipelines);
+    return ParsePipelines(bytes, contents);
   });
   shader_file.Load(BytesOf(ShaderFileHeader{}), [&](std::span<const uint8_t> bytes) {
     return ParseShaders(bytes, contents.shaders.emplace());
   });
 
-  return std::unique_ptr<ShaderStorage>(
-      new ShaderStorage(std::move(shader_file), std::move(pipeline_file), generation));
+  return std::unique_ptr<ShaderStorage>(new ShaderStorage(
+      std::move(shader_file), std::move(pipeline_file), generation, contents.transfers));
 }
 
-ShaderStorage::ShaderStorage(File shader_file, File pipeline_file, uint32_t generation)
+ShaderStorage::ShaderStorage(File shader_file, File pipeline_file, uint32_t generation,
+                             std::span<const TransferPipelineKey> transfers)
     : generation_(generation),
       shader_file_(std::move(shader_file)),
       pipeline_file_(std::move(pipeline_file)),
       writer_(
-          thread::StartBackgroundThread("D3D12 Storage writer", [this] { RunStorageWriter(); })) {}
+          thread::StartBackgroundThread("D3D12 Storage writer", [this] { RunStorageWriter(); })) {
+  for (const TransferPipelineKey transfer : transfers) known_transfers_.insert(transfer.word());
+}
 
 ShaderStorage::~ShaderStorage() {
   const std::lock_guard lock(mutex_);
@@ -189,6 +199,14 @@ void ShaderStorage::Add(const PipelineDescription& description) {
   const std::lock_guard lock(mutex_);
   Append(waiting_pipelines_, PipelineRecord{description.Hash(), description});
   changed_.notify_one();
+}
+
+void ShaderStorage::Add(TransferPipelineKey transfer) {
+  {
+    const std::lock_guard lock(mutex_);
+    if (!known_transfers_.insert(transfer.word()).second) return;
+  }
+  Add(PipelineDescription{.vertex_shader_modification = transfer.word()});
 }
 
 void ShaderStorage::RunStorageWriter() {

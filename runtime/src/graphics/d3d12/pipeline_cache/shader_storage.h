@@ -3,6 +3,9 @@
 // Both are a header and then records that carry their own hash, and both only grow. They are not
 // trusted: the first record that is cut or damaged goes, with everything behind it. Copies of the
 // program share them, and take turns.
+//
+// Among the pipelines are those of the title's ownership transfers. They have no guest shaders, but
+// a key, which their records have in place of the vertex shader's modification.
 #pragma once
 
 #include <condition_variable>
@@ -15,9 +18,11 @@
 #include <optional>
 #include <span>
 #include <thread>
+#include <unordered_set>
 #include <vector>
 
 #include "pipeline_cache/pipeline_description.h"
+#include "render_target/transfer_key.h"
 
 namespace zub::graphics {
 class Shader;
@@ -36,6 +41,7 @@ class ShaderStorage {
   struct Contents {
     std::optional<std::vector<StoredShader>> shaders;  // nothing: the file is new
     std::vector<PipelineDescription> pipelines;
+    std::vector<TransferPipelineKey> transfers;
   };
 
   // Null, after a message, when the files cannot be had. `generation` marks the shaders that are in
@@ -46,9 +52,10 @@ class ShaderStorage {
   // Writes what is still waiting.
   ~ShaderStorage();
 
-  // Any thread. A shader is written once.
+  // Any thread. A shader is written once, and a transfer.
   void Add(Shader& shader);
   void Add(const PipelineDescription& description);
+  void Add(TransferPipelineKey transfer);
 
  private:
   class File {
@@ -70,7 +77,8 @@ class ShaderStorage {
     bool has_failed_ = false;
   };
 
-  ShaderStorage(File shader_file, File pipeline_file, uint32_t generation);
+  ShaderStorage(File shader_file, File pipeline_file, uint32_t generation,
+                std::span<const TransferPipelineKey> transfers);
 
   void RunStorageWriter();
 
@@ -82,6 +90,7 @@ class ShaderStorage {
   std::condition_variable changed_;
   std::vector<uint8_t> waiting_shaders_;
   std::vector<uint8_t> waiting_pipelines_;
+  std::unordered_set<uint32_t> known_transfers_;
   bool is_closing_ = false;
 
   std::jthread writer_;

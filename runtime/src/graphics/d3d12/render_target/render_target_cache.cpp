@@ -181,6 +181,10 @@ bool D3D12RenderTargetCache::Update(bool is_rasterization_done,
   return true;
 }
 
+void D3D12RenderTargetCache::MakeTransferPipelines(TransferPipelineKey key) {
+  parts_->transfers.pipelines().Prepare(key);
+}
+
 void D3D12RenderTargetCache::RequestInterlockBarrier() {
   if (parts_->edram.CommitEdramBufferUavWrites(Writes::kInterlocked)) ResetTileOwnership();
 }

@@ -17,7 +17,7 @@ namespace {
 namespace util = ui::d3d12::util;
 
 constexpr TileSpan kSceneSpan{
-    .first_tile = title_scene::kCompositeBaseTile, .row_length = 13, .rows = 75, .pitch = 13};
+    .first_tile = scene::kCompositeBaseTile, .row_length = 13, .rows = 75, .pitch = 13};
 constexpr size_t kMostOwnersLogged = 8;
 
 std::string Describe(RenderTargetKey key) {
@@ -90,8 +90,8 @@ void SceneProbe::Report(const Readback& readback) {
     return;
   }
   const D3D12_SUBRESOURCE_FOOTPRINT& layout = readback.layout.Footprint;
-  const ui::PixelSize sample{std::min(layout.Width, title_scene::kWidth),
-                             std::min(layout.Height, title_scene::kHeight)};
+  const ui::PixelSize sample{std::min(layout.Width, scene::kWidth),
+                             std::min(layout.Height, scene::kHeight)};
   ZUB_WARN(Gpu, "[QX4 scene-host-rt] dump #{} {} dxgi={} size={}x{} sample={}x{} {}", readback.dump,
            Describe(readback.key), +layout.Format, layout.Width, layout.Height, sample.width,
            sample.height, DescribePixels(rows, layout, sample));

@@ -1,5 +1,7 @@
 #include "render_target/transfer_pipelines.h"
 
+#include <utility>
+
 #include "render_target/generated_shaders.h"
 #include "render_target/target_formats.h"
 #include "shaders/transfer_vs.h"
@@ -65,12 +67,22 @@ bool TransferPipelines::Initialize() {
 
 std::span<const ComPtr<ID3D12PipelineState>> TransferPipelines::GetOrCreateTransferPipelines(
     TransferPipelineKey key) {
-  const auto [entry, is_new] = pipelines_.try_emplace(key.word());
-  if (is_new) {
-    entry->second = Create(key);
-    if (entry->second.empty()) LogFailure(key);
+  Entry& entry = Make(key);
+  if (!std::exchange(entry.is_needed, true) && !entry.pipelines.empty()) {
+    context_.command_processor.StoreTransferPipelines(key);
   }
-  return entry->second;
+  return entry.pipelines;
+}
+
+TransferPipelines::Entry& TransferPipelines::Make(TransferPipelineKey key) {
+  std::unique_lock lock(mutex_);
+  Entry& entry = entries_[key.word()];
+  lock.unlock();
+  std::call_once(entry.made, [&] {
+    entry.pipelines = Create(key);
+    if (entry.pipelines.empty()) LogFailure(key);
+  });
+  return entry;
 }
 
 TransferPipelines::Pipelines TransferPipelines::Create(TransferPipelineKey key) const {

@@ -1,7 +1,10 @@
-// The pipelines of ownership transfers, made when they are first needed.
+// The pipelines of ownership transfers. Nothing can go on without them, so those that the title has
+// needed before are made at the start (see pipeline_cache/shader_storage.h), and only new kinds
+// when they are first needed.
 #pragma once
 
 #include <map>
+#include <mutex>
 #include <span>
 #include <unordered_map>
 #include <vector>
@@ -29,16 +32,25 @@ class TransferPipelines {
   // One, or one for each bit of the stencil. None, also later, when they could not be made.
   std::span<const ComPtr<ID3D12PipelineState>> GetOrCreateTransferPipelines(
       TransferPipelineKey key);
+  // Any thread: so that they are there when they are needed.
+  void Prepare(TransferPipelineKey key) { Make(key); }
 
  private:
   using Pipelines = std::vector<ComPtr<ID3D12PipelineState>>;
+  struct Entry {
+    std::once_flag made;
+    Pipelines pipelines;
+    bool is_needed = false;
+  };
 
+  Entry& Make(TransferPipelineKey key);
   Pipelines Create(TransferPipelineKey key) const;
   void LogFailure(TransferPipelineKey key) const;
 
   const RenderTargetContext& context_;
   std::map<TransferRootSignatureKind, ComPtr<ID3D12RootSignature>> root_signatures_;
-  std::unordered_map<uint32_t, Pipelines> pipelines_;  // by key
+  std::mutex mutex_;
+  std::unordered_map<uint32_t, Entry> entries_;  // by key
 };
 
 }  // namespace zub::graphics::d3d12

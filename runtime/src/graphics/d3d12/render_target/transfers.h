@@ -23,6 +23,8 @@ class OwnershipTransfers {
   bool Initialize();
   void OnSubmissionCompleted();
 
+  TransferPipelines& pipelines() { return pipelines_; }
+
   // Depth comes first. With a value for each destination, what is overwritten gets it. False, after
   // a message, when nothing could be done.
   bool ExecuteOwnershipTransfers(std::span<const Destination> destinations,

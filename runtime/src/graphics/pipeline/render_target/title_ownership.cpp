@@ -28,8 +28,8 @@ void LogForcedHeight(const SceneDraw& draw, uint32_t height, uint32_t forced_hei
            "[QX4 rt-ownership] #{} pitch_pixels={} pitch_tiles={} msaa={} height_used={} "
            "render_height={} forced_height={} color0=0x{:08X} color_base={} depth=0x{:08X} "
            "depth_base={} z={} zw={} mask=0x{:X} length_tiles={}",
-           composite_draws.count(), title_scene::kPitch, pitch_tiles, static_cast<uint32_t>(msaa),
-           height, draw.render_height, forced_height, reg::ToWord(color), uint32_t{color.base_tile},
+           composite_draws.count(), scene::kPitch, pitch_tiles, static_cast<uint32_t>(msaa), height,
+           draw.render_height, forced_height, reg::ToWord(color), uint32_t{color.base_tile},
            reg::ToWord(depth), uint32_t{depth.base_tile},
            uint32_t{draw.depth_control.depth_test_enable},
            uint32_t{draw.depth_control.depth_write_enable}, draw.color_mask,
@@ -39,13 +39,13 @@ void LogForcedHeight(const SceneDraw& draw, uint32_t height, uint32_t forced_hei
 }  // namespace
 
 uint32_t AdjustSceneHeight(const SceneDraw& draw, uint32_t height) {
-  const uint32_t forced_height = std::min(draw.render_height, title_scene::kHeight);
+  const uint32_t forced_height = std::min(draw.render_height, scene::kHeight);
   if (FLAGS(qx4_clamp_scene_depth_ownership_height) && draw.uses_depth &&
-      title_scene::HasBase(draw.regs.Get<reg::DepthInfo>(), title_scene::kDepthBaseTile)) {
+      HasBase(draw.regs.Get<reg::DepthInfo>(), scene::kDepthBaseTile)) {
     height = std::min(height, forced_height);
   }
 
-  if (!title_scene::DrawsComposite(draw.regs, draw.color_mask)) return height;
+  if (!DrawsSceneComposite(draw.regs, draw.color_mask)) return height;
   const bool is_due = composite_draws.Next();
   if (!FLAGS(qx4_force_scene_composite_ownership_height)) return height;
   height = std::max(height, forced_height);

@@ -89,7 +89,7 @@ bool RenderTargetCache::Update(bool is_rasterization_done,
     const uint32_t render_height = ComputeRenderTargetHeight(surface->pitch_tiles, surface->msaa);
     uint32_t height = std::min(
         draw_extent_estimator_.EstimateDrawHeight(may_run_shader, vertex_shader), render_height);
-    if (surface_info.pitch == title_scene::kPitch) {
+    if (surface_info.pitch == scene::kPitch) {
       height = AdjustSceneHeight({register_file_, *surface, normalized_depth_control,
                                   normalized_color_mask, targets.has_depth(), render_height},
                                  height);

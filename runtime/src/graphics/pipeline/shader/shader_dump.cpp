@@ -7,6 +7,7 @@
 
 #include "zub/core/host_files.h"
 #include "zub/core/log.h"
+#include "zub/core/log_limits.h"
 #include "zub/graphics/pipeline/shader/shader.h"
 
 namespace zub::graphics {
@@ -17,6 +18,9 @@ using std::filesystem::path;
 const char* Extension(xenos::ShaderType type) {
   return type == xenos::ShaderType::kVertex ? "vert" : "frag";
 }
+
+// Every shader asks again for a folder that cannot be had.
+constexpr size_t kMostReportedFolders = 16;
 
 // Throws where the folder cannot be had.
 path PrepareFolder(const path& folder) {
@@ -89,8 +93,11 @@ Shader::DumpPaths Shader::DumpUcode(const path& folder) const {
   try {
     base = PrepareFolder(folder);
   } catch (const std::filesystem::filesystem_error& error) {
-    ZUB_ERROR(Gpu, "dump_shaders path '{}' is unusable ({}); skipping shader dump",
-              filesystem::PathToUtf8(folder), error.what());
+    static OncePerKey reported(kMostReportedFolders);
+    if (reported.Take(hash_value(folder))) {
+      ZUB_ERROR(Gpu, "dump_shaders path '{}' is unusable ({}); skipping shader dump",
+                filesystem::PathToUtf8(folder), error.what());
+    }
     return {};
   }
 
@@ -113,8 +120,11 @@ Shader::DumpPaths Shader::Translation::Dump(const path& folder, std::string_view
   try {
     base = PrepareFolder(folder);
   } catch (const std::filesystem::filesystem_error& error) {
-    ZUB_ERROR(Gpu, "dump path '{}' is unusable ({}); skipping shader translation dump",
-              filesystem::PathToUtf8(folder), error.what());
+    static OncePerKey reported(kMostReportedFolders);
+    if (reported.Take(hash_value(folder))) {
+      ZUB_ERROR(Gpu, "dump path '{}' is unusable ({}); skipping shader translation dump",
+                filesystem::PathToUtf8(folder), error.what());
+    }
     return {};
   }
 

@@ -1,4 +1,4 @@
-#include "zub/input/mnk/title_bridge.h"
+#include "zub/title/input_bridge.h"
 
 #include <algorithm>
 #include <cmath>

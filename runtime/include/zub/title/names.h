@@ -1,0 +1,40 @@
+// What the title, its maps and its kinds of match are called.
+#pragma once
+
+#include <span>
+#include <string_view>
+
+namespace zub::title {
+
+inline constexpr std::string_view kShortName = "QX4";
+
+inline constexpr std::string_view kMultiplayerMapPrefix = "mp_qx_";
+// Titles advertise a placeholder that begins so while they load.
+inline constexpr std::string_view kUnknownMap = "mp_unknown";
+// A map's loading screen is a zone of its own.
+inline constexpr std::string_view kLoadingSuffix = "_load";
+
+inline constexpr std::string_view kDefaultGameType = "war";
+
+}  // namespace zub::title
+
+namespace zub::system {
+
+struct PresenceName {
+  std::string_view key;  // a zone's name in lower case, without folder and extension
+  std::string_view display_name;
+};
+
+// A map that is in neither is shown by its own name, tidied up.
+struct PresenceMapNames {
+  std::span<const PresenceName> campaign_zones;
+  std::span<const PresenceName> multiplayer_maps;
+};
+
+inline constexpr PresenceName kPresenceGameTypes[] = {
+    {"war", "Team Deathmatch"},   {"dm", "Free-for-All"}, {"dom", "Domination"},
+    {"sd", "Search and Destroy"}, {"sab", "Sabotage"},    {"koth", "Headquarters"},
+    {"ctf", "Capture the Flag"},
+};
+
+}  // namespace zub::system
