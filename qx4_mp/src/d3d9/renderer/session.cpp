@@ -170,11 +170,10 @@ std::optional<UserData> Renderer::Session::TakeUserData(const DrawStateSnapshot&
 
   std::vector<uint8_t>& host_vertices = recording_.user_arrays.Next();
   const std::optional<SplitStrips> strips = indices ? draw.split_strips() : std::nullopt;
-  UserData data = {
-      .primitives = PrimitivesOf(draw.range.primitive_type, draw.range.count, strips),
-      .layout = layout,
-      .vertices = &host_vertices,
-      .vertex_count = vertices.count};
+  UserData data = {.primitives = PrimitivesOf(draw.range.primitive_type, draw.range.count, strips),
+                   .layout = layout,
+                   .vertices = &host_vertices,
+                   .vertex_count = vertices.count};
   data.stride = tracker.ConvertUserVertices(vertices.address, vertices.count, vertices.stride,
                                             *layout, host_vertices);
   if (!data.stride) return drop("its call brings no vertices");

@@ -167,9 +167,9 @@ void CommandExecutor::DrawUserData(const DrawStateSnapshot& draw, const UserData
   IssueDraw(draw, data.primitives, [&](D3DPRIMITIVETYPE type, uint32_t count) {
     const uint8_t* const vertices = data.vertices->data();
     if (!data.indices) return device_.DrawPrimitiveUP(type, count, vertices, data.stride);
-    return device_.DrawIndexedPrimitiveUP(
-        type, 0, data.vertex_count, count, data.indices->data(),
-        data.index_size == 4 ? D3DFMT_INDEX32 : D3DFMT_INDEX16, vertices, data.stride);
+    return device_.DrawIndexedPrimitiveUP(type, 0, data.vertex_count, count, data.indices->data(),
+                                          data.index_size == 4 ? D3DFMT_INDEX32 : D3DFMT_INDEX16,
+                                          vertices, data.stride);
   });
   state_.InvalidateStreamBindings();
 }
