@@ -94,10 +94,8 @@ void Convert(benchmark::State& state) {
                                                  kType == xenos::PrimitiveType::kTriangleStrip}));
 
   cvar::SetFlagByName("primitive_processor_cache_min_indices", "1000000");
-  TraceWriter trace(memory.physical_membase());
   test::MirroredMemory mirror(memory);
-  test::HostPrimitiveProcessor processor(regs, memory, trace, mirror,
-                                         {.full_32_bit_indices = true});
+  test::HostPrimitiveProcessor processor(regs, memory, mirror, {.full_32_bit_indices = true});
   PrimitiveProcessor::ProcessingResult result;
   for (size_t round = 0; auto _ : state) {
     regs.Set(reg::VGT_DMA_BASE, kData + round++ % state.range(0) * kBufferStride);

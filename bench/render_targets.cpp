@@ -40,7 +40,7 @@ void Resolve(benchmark::State& state, GuestSurface source, xenos::CopySampleSele
                 .dest_pitch = kWidth,
                 .dest_height = kHeight});
     uint32_t address, length;
-    processor.render_target_cache().Resolve(memory, processor.shared_memory(),
+    processor.render_target_cache().Resolve(GuestMemoryReader(memory), processor.shared_memory(),
                                             processor.texture_cache(), address, length);
   });
 }

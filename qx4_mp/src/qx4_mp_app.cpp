@@ -1,5 +1,9 @@
 #include "qx4_mp_app.h"
 
+#include <fmt/core.h>
+
+#include <cstdio>
+
 #include "d3d9/renderer/flags.h"
 #include "d3d9/renderer/renderer.h"
 #include "platform/modules.h"
@@ -7,7 +11,10 @@
 #include "qx4_mp_init.h"
 #include "zub/core/flags.h"
 #include "zub/core/log.h"
+#include "zub/core/log_config.h"
 #include "zub/presence/presence_client.h"
+#include "zub/system/graphics_system.h"
+#include "zub/ui/graphics_provider.h"
 
 namespace {
 
@@ -20,6 +27,16 @@ bool CallTimerFunction(const char* name) {
   using TimerFunction = UINT (*)(UINT period_ms);
   const auto function = reinterpret_cast<TimerFunction>(GetProcAddress(timer_library, name));
   return function && function(1) == 0;
+}
+
+void RecommendNativeRenderer() {
+  constexpr char kAdvice[] =
+      "No graphics card was found. The processor draws, and --qx4_d3d9 is several times as fast "
+      "then.";
+  ZUB_WARN(Core, "{}", kAdvice);
+  // With a log file, the terminal has errors only.
+  if (zub::LogFilePath()) fmt::print("{}\n", kAdvice);
+  std::fflush(stdout);
 }
 
 std::unique_ptr<zub::ui::WindowedApp> CreateQx4MpApp(zub::ui::WindowedAppContext& app_context) {
@@ -48,6 +65,12 @@ void Qx4MpApp::OnPostInitLogging() {
   ConfigureQx4VideoMode();
   ConfigureQx4Performance();
   ConfigureQx4Input();
+}
+
+void Qx4MpApp::OnPostConstructRuntime() {
+  if (!FLAGS(qx4_d3d9) && runtime()->graphics_system()->provider()->DrawsOnProcessor()) {
+    RecommendNativeRenderer();
+  }
 }
 
 bool Qx4MpApp::SetupPresentation() {

@@ -14,6 +14,7 @@ class Qx4MpApp : public zub::ZubApp {
   void GetEntryModulePath(std::string& path) override;
   void OnPreDestroy() override;
   void OnPostInitLogging() override;
+  void OnPostConstructRuntime() override;
   bool SetupPresentation() override;
 
  private:

@@ -96,6 +96,7 @@ class TestGraphics final : public system::IGraphicsSystem, private ui::GraphicsP
   void SetInterruptCallback(uint32_t, uint32_t) override {}
 
  private:
+  bool DrawsOnProcessor() const override { return false; }
   std::unique_ptr<ui::Presenter> BuildPresenter(ui::HostGpuLossCallback) override {
     return std::make_unique<TestPresenter>();
   }

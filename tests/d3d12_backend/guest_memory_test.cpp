@@ -82,8 +82,8 @@ TEST(PrimitivesOnDevice, ConvertedIndicesAreAlignedAndLastOneFrame) {
   gpu.Write(kIndices, std::array<uint16_t, 3>{1, 0xFFFF, 2});
   gpu.Run([&] {
     RegisterFile regs;
-    TraceWriter trace(nullptr);
-    D3D12PrimitiveProcessor primitives(regs, gpu.kernel.memory, trace,
+    D3D12PrimitiveProcessor primitives(regs, gpu.kernel.memory,
+                                       GuestMemoryReader(gpu.kernel.memory),
                                        gpu.processor().shared_memory(), gpu.processor());
     ASSERT_TRUE(primitives.CreateResources());
     regs.Set(reg::VGT_DMA_BASE, kIndices);

@@ -204,6 +204,20 @@ TEST_F(BackendTest, DepthBesideAClearedRectangleKeepsItsPrecision) {
   }
 }
 
+// The setting can change at any time.
+TEST_F(BackendTest, AFixedPointTargetGivesWhatWasDrawnWithAnyRange) {
+  Start().Set(reg::RB_COLOR_INFO, reg::ColorInfo{.format = xenos::ColorTargetFormat::k_16_16});
+  scene().SetColor({0.5f, 0.25f, 0, 0});
+  for (const char* has_full_range : {"true", "false"}) {
+    SetFlag("snorm16_render_target_full_range", has_full_range);
+    scene().Fill(0, 0, 1, 1);
+    scene().Resolve();
+    const auto pixel = scene().PictureAt<std::array<uint8_t, 4>>(0, 0);
+    EXPECT_NEAR(pixel[0], 128, 1) << has_full_range;
+    EXPECT_NEAR(pixel[1], 64, 1) << has_full_range;
+  }
+}
+
 TEST_P(PathTest, EveryColorFormatIsBlendedAndMasked) {
   using enum xenos::ColorTargetFormat;
   for (const auto format : {k_2_10_10_10, k_2_10_10_10_FLOAT, k_16_16, k_16_16_16_16, k_16_16_FLOAT,

@@ -27,8 +27,8 @@ const std::filesystem::path kPipelineFile = "shaders/shareable/0000ABCD.rtv.d3d1
 
 class StorageTest : public BackendTest {
  protected:
-  // Three pipelines of three shaders, each drawn once. A draw whose pipeline is new is left out,
-  // unless the device has been very quick.
+  // Three pipelines of three shaders, each drawn once. A draw that blends is left out while its
+  // pipeline is new, unless the device has been very quick.
   std::string RunTitle(const char* threads = "-1") {
     Start({{"async_shader_compilation", "true"},
            {"d3d12_pipeline_creation_threads", threads},
@@ -51,6 +51,7 @@ TEST_F(StorageTest, ASecondStartSkipsNoDraw) {
   const std::string first_picture = RunTitle();
   const size_t skipped = Logged("async pipeline compilation pending").size();
   EXPECT_EQ(skipped, std::ranges::count(first_picture, '.'));
+  EXPECT_EQ(first_picture[0], 'R');
   EXPECT_THAT(Logged("from the storage"), IsEmpty());
   const std::string shaders = ReadText(kShaderFile), pipelines = ReadText(kPipelineFile);
   EXPECT_EQ(shaders.substr(0, 8), "YVSH\x20\x20\x12\x19");
@@ -147,6 +148,7 @@ TEST_F(BackendTest, APipelineIsThereBeforeLong) {
     scene().SetTexture(1, green.Fetch());
     scene().SetShader(xenos::ShaderType::kPixel,
                       "exec\n tfetch2D r0, r0.xy, tf1\n alloc colors\n exece\n max oC0, r0, r0");
+    scene().SetBlending(xenos::BlendFactor::kOne, xenos::BlendFactor::kOne);
     // Some of these meet the moment at which it is ready.
     scene().SetVertices({{0, 0}, {1, 0}, {0, 1}});
     for (int i = 0; i < 50; ++i) {

@@ -15,12 +15,18 @@ using testing::ElementsAre;
 
 constexpr uint32_t kStream = 0x00500000;
 
-// Vertex constant 0 makes an address of r0.x, and constant 1 describes a stream of floats.
-void SetStream(GuestScene& scene, uint32_t address, uint32_t count) {
+// Vertex constant 0 makes an address of r0.x, and constant 1 describes a stream of floats, or of
+// pairs of indices.
+void SetStream(GuestScene& scene, uint32_t address, uint32_t count, bool is_of_indices = false) {
   using Stream = xenos::MemExportStreamConstant;
   Stream stream{.base_words = address / 4, .address_mark = Stream::kAddressMark};
   stream.index_mark = stream.count_mark = Stream::kIntegerMark;
   stream.format = xenos::TextureFormat::k_32_FLOAT;
+  if (is_of_indices) {
+    stream.format = xenos::TextureFormat::k_16_16;
+    stream.endian = xenos::Endian128::k8in16;
+    stream.is_integer = true;
+  }
   stream.format_mark = Stream::kFormatMark;
   stream.element_count = count;
   scene.SetVertexConstant(0, GuestScene::Vector{0, 1, 0, 0});
@@ -58,6 +64,26 @@ TEST_P(PathTest, ExportsReachTheGpusMemoryAndOnRequestTheGuests) {
   scene().DrawIndexed<be_u16>(kPointList, {2, 0});
   scene().Execute();
   EXPECT_THAT(std::span(scene().At<float>(kStream), 3), ElementsAre(30, 21, 32));
+}
+
+// The CPU makes triangles of the fan.
+TEST_F(BackendTest, ADrawTakesTheIndicesThatTheOneBeforeHasExported) {
+  Start({{"readback_memexport", "true"}, {"readback_memexport_fast", "false"}});
+  scene().SetVertices({{0, 0}, {1, 0}, {1, 1}, {0, 1}});
+  scene().SetShader(xenos::ShaderType::kVertex, R"(
+      alloc export = 1
+      exece
+        mad eA, r0.x, c0, c1
+        mad eM0, r0.x, c2.x, c2.yzyz)");
+  SetStream(scene(), GuestScene::kIndices, 2, true);
+  scene().SetVertexConstant(2, GuestScene::Vector{2, 0, 1});
+  scene().Set(reg::SurfaceInfo{});
+  scene().Draw(kPointList, 2);
+
+  scene().Set(reg::SurfaceInfo{.pitch = 80});
+  scene().SetShader(xenos::ShaderType::kVertex, GuestScene::kPlainVertexShader);
+  scene().DrawWrittenIndices(kTriangleFan, sizeof(uint16_t), 4);
+  EXPECT_EQ(ResolveAndSketch(2, 1), "R.");
 }
 
 TEST_F(BackendTest, AFenceBehindExportedVerticesLeavesThem) {
@@ -330,6 +356,59 @@ TEST_P(PathTest, QueriesCountTheGuestsSamples) {
               reg::ColorInfo{.format = xenos::ColorTargetFormat::k_2_10_10_10});
   scene().Fill(0, 0, 3, 2);
   EXPECT_EQ(counter.End(), 17);
+}
+
+// On the ordered path the host has nothing to test by, and learns from the shader what has passed.
+TEST_P(PathTest, QueriesCountWhatPassesEveryTest) {
+  using enum xenos::CompareFunction;
+  constexpr reg::DepthControl kDepth = {.depth_test_enable = true, .depth_function = kLess};
+  const struct {
+    const char* what;
+    reg::DepthControl depth;
+    reg::ColorControl color;
+    // A part of the picture is hidden, another is drawn. With one, two and four samples:
+    float hidden_bottom, right;
+    std::array<uint32_t, 3> counts;
+  } cases[] = {
+      {"nothing", {}, {}, 1, 8, {32, 64, 128}},
+      {"depth", kDepth, {}, 1, 8, {24, 48, 96}},
+      {"stencil", {.stencil_enable = true, .stencil_function = kEqual}, {}, 1, 8, {8, 16, 32}},
+      {"alpha", {}, {.alpha_function = kGreater, .alpha_test_enable = true}, 1, 8, {12, 24, 48}},
+      {"depth and alpha",
+       kDepth,
+       {.alpha_function = kGreater, .alpha_test_enable = true},
+       1,
+       8,
+       {9, 18, 36}},
+      // Both edges cut through pixels.
+      {"samples", kDepth, {}, 1.45f, 7.45f, {21, 37, 75}},
+  };
+  Counter counter(scene());
+  scene().SetShader(xenos::ShaderType::kPixel, "alloc colors\n exece\n max oC0, r0.x, r0.x");
+  scene().Set(reg::RB_ALPHA_REF, 5.0f);
+  scene().Set(reg::RB_STENCILREFMASK, reg::StencilRefMask{1, 0xFF, 0xFF});
+  for (const auto& test : cases) {
+    if (GetParam().scale > 1 && test.right < 8) continue;
+    for (const auto samples :
+         {xenos::MsaaSamples::k1X, xenos::MsaaSamples::k2X, xenos::MsaaSamples::k4X}) {
+      scene().Set(reg::SurfaceInfo{.pitch = 80, .msaa_samples = samples});
+      scene().Resolve();
+      scene().Set(reg::ColorControl{});
+      scene().Set(reg::DepthControl{.stencil_enable = true,
+                                    .depth_test_enable = true,
+                                    .depth_write_enable = true,
+                                    .depth_function = kAlways,
+                                    .stencil_function = kAlways,
+                                    .stencil_pass = xenos::StencilOp::kReplace});
+      scene().Fill(0, 0, 8, test.hidden_bottom, 0.25f);
+      scene().Set(test.depth);
+      scene().Set(test.color);
+      const uint32_t before = counter.Begin();
+      scene().Fill(0, 0, test.right, 4, 0.5f);
+      EXPECT_EQ(counter.End() - before, test.counts[static_cast<size_t>(samples)])
+          << test.what << ", " << static_cast<int>(samples);
+    }
+  }
 }
 
 constexpr uint32_t kFence = kStream + 0x1000;

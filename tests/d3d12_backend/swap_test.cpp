@@ -3,6 +3,8 @@
 #include "guest_output/swap.h"
 
 #include "backend_test.h"
+#include "zub/graphics/d3d12/render_target_cache.h"
+#include "zub/graphics/d3d12/texture_cache.h"
 #include "zub/ui/presenter.h"
 
 namespace zub::test {
@@ -82,6 +84,63 @@ TEST_F(BackendTest, TheFrontBufferIsShownInEveryWay) {
       EXPECT_THAT(Logged(test.way ? test.way : "[QX4 native-present]"),
                   SizeIs(lines + (test.way != nullptr)));
     }
+  }
+}
+
+// Its render target keeps the picture, until one of the two is written.
+TEST_F(BackendTest, TheFrontBufferIsShownFromItsTargetWhileBothAreTheSame) {
+  using Color = std::array<int, 3>;
+  constexpr Color kRed = {255, 0, 0}, kBlue = {0, 0, 255};
+  Start();
+  const auto resolve = [&](uint32_t address, bool exchanges_red_and_blue) {
+    scene().SetVertexBuffer(0, GuestScene::kResolveCorners, 6 * sizeof(float));
+    scene().Set(reg::CopyControl{.command = xenos::CopyCommand::kConvert});
+    scene().Set(reg::CopyDestInfo{.format = xenos::TextureFormat::k_8_8_8_8,
+                                  .swap_red_blue = exchanges_red_and_blue});
+    scene().Set(reg::RB_COPY_DEST_BASE, address);
+    scene().Set(reg::ModeControl{xenos::EdramMode::kCopy});
+    scene().Draw(xenos::PrimitiveType::kRectangleList, 3);
+    scene().Set(reg::ModeControl{xenos::EdramMode::kColorDepth});
+    scene().Execute();
+  };
+  const auto fill = [&](const GuestScene::Vector& color) {
+    scene().SetColor(color);
+    scene().Fill(0, 0, GuestScene::kSize, GuestScene::kSize);
+    scene().Execute();
+  };
+  constexpr uint32_t kElsewhere = GuestScene::kPicture + 0x10000;
+  const struct {
+    const char* what;
+    bool exchanges_red_and_blue;
+    std::function<void()> then;
+    bool is_same;
+    Color color;
+  } cases[] = {
+      {"nothing", false, [] {}, true, kRed},
+      {"nothing, in another order", true, [] {}, true, kBlue},
+      {"another picture is drawn", false, [&] { fill(GuestScene::kGreen); }, false, kRed},
+      {"and resolved elsewhere", false,
+       [&] { fill(GuestScene::kGreen), resolve(kElsewhere, false); }, false, kRed},
+      {"the guest writes", false,
+       [&] { scene().Write(GuestScene::kPicture, std::vector<uint32_t>(1024, 0xFFFF0000)); }, false,
+       kBlue},
+  };
+  for (const auto& test : cases) {
+    SCOPED_TRACE(test.what);
+    fill(GuestScene::kRed);
+    resolve(GuestScene::kPicture, test.exchanges_red_and_blue);
+    test.then();
+    const auto fetch = GuestTexture{.base = GuestScene::kPicture}.Fetch();
+    bool is_same = false;
+    scene().Run([&] {
+      scene().processor().BeginSubmission(true);
+      is_same =
+          scene().processor().render_target_cache().FindResolvedTexture(
+              graphics::TextureCache::BindingInfoFromFetchConstant(fetch).key) != std::nullopt;
+    });
+    EXPECT_EQ(is_same, test.is_same);
+    scene().Swap();
+    EXPECT_EQ(Shown(scene()).At(5, 7), test.color);
   }
 }
 

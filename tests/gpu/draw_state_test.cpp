@@ -148,9 +148,11 @@ class ResolveTest : public DrawStateTest {
   void SetRectangle(float left, float top, float right, float bottom) {
     SetVertices({left - 0.5f, top - 0.5f, right - 0.5f, top - 0.5f, right - 0.5f, bottom - 0.5f});
   }
-  ResolveInfo Resolve() { return GetResolveInfo(regs, memory, nullptr, resolve_options).value(); }
+  ResolveInfo Resolve() {
+    return GetResolveInfo(regs, GuestMemoryReader(memory), resolve_options).value();
+  }
   void ExpectRefusal(const char* message) {
-    EXPECT_FALSE(GetResolveInfo(regs, memory, nullptr, {}));
+    EXPECT_FALSE(GetResolveInfo(regs, GuestMemoryReader(memory), {}));
     EXPECT_THAT(log.Take().back(), HasSubstr(message));
   }
 
@@ -235,7 +237,7 @@ TEST_F(ResolveTest, CopiesBitsUnlessSomethingHasToBeComputed) {
   Set(reg::CopyControl{});
   Set(reg::ColorInfo{.format = ColorTargetFormat::k_16_16}, reg::RB_COLOR_INFO);
   resolve_options = {.scale = {2, 1}, .rg16_range_reduced = true};
-  EXPECT_EQ(Resolve().dest_info.exp_bias, 8);
+  EXPECT_EQ(Resolve().dest_info.exp_bias, -2);
   EXPECT_TRUE(Resolve().color_edram.fill_half_pixel_offset);
 }
 

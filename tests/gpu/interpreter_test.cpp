@@ -33,7 +33,7 @@ class InterpreterTest : public GpuStateTest, protected ShaderInterpreter::Export
     exports.emplace_back(export_register, value, mask);
   }
 
-  ShaderInterpreter interpreter{regs, memory, nullptr};
+  ShaderInterpreter interpreter{regs, GuestMemoryReader(memory)};
   std::vector<std::tuple<uint32_t, Vector, uint32_t>> exports;
   bool ended = false;
 };
@@ -153,7 +153,7 @@ class EstimatorTest : public GpuStateTest {
     return estimator.EstimateDrawHeight(true, *shader);
   }
 
-  DrawExtentEstimator estimator{regs, memory, nullptr};
+  DrawExtentEstimator estimator{regs, GuestMemoryReader(memory)};
 };
 
 TEST_F(EstimatorTest, TrustsTheViewportAndTheScissorWhereTheyBound) {
@@ -225,9 +225,46 @@ TEST_F(EstimatorTest, AnUprightRectangleCoversItsWholePixels) {
   SetVertices(cases[0].xyzw);
   regs.Set(reg::VGT_DRAW_INITIATOR, 3 << 16 | 0x84);
   EXPECT_EQ(estimator.FindCoveredRect(*shader), PixelRect{}) << "a triangle";
-  regs.Set(reg::VGT_DRAW_INITIATOR, kOneRectangle);
-  Set(reg::ClipControl{});
-  EXPECT_EQ(estimator.FindCoveredRect(*shader), PixelRect{}) << "with clipping";
+}
+
+TEST_F(EstimatorTest, AStripOfFourCornersCoversWhatIsNotClippedOrCulled) {
+  // Of 400 x 200 pixels, from 100, 50 on.
+  regs.Set(reg::PA_CL_VTE_CNTL, 0x33F);
+  SetFloats(reg::PA_CL_VPORT_XSCALE, {200, 300, -100, 150, 1, 0});
+  Set(reg::SurfaceInfo{.pitch = 1280});
+  Set(reg::VertexControl{.pixel_center_at_half = true});
+  const auto shader =
+      Analyze(xenos::ShaderType::kVertex,
+              "exec\nvfetch_full r1, r0.x, vf95, Stride=4, DataFormat=FMT_32_32_32_32_FLOAT\n"
+              "alloc position\nexece\nmax oPos, r1, r1");
+  regs.Set(reg::VGT_DRAW_INITIATOR, 4 << 16 | 0x86);
+  const std::vector<float> whole = {-1, 1, 0, 1, -1, -1, 0, 1, 1, 1, 0, 1, 1, -1, 0, 1};
+  constexpr PixelRect kWhole{100, 50, 400, 200};
+  const reg::ClipControl clipped{.z_from_zero = true};
+  const struct {
+    const char* what;
+    std::vector<float> xyzw;
+    PixelRect covered;
+    reg::ClipControl clip;
+    reg::SetupModeControl mode = {};
+  } cases[] = {
+      {"the viewport", whole, kWhole, clipped},
+      {"a part", {0, 0, 1, 1, 1, 0, 1, 1, 0, -1, 1, 1, 1, -1, 1, 1}, {300, 150, 200, 100}, clipped},
+      {"more", {-2, 3, 0, 1, 3, 3, 0, 1, -2, -2, 0, 1, 3, -2, 0, 1}, kWhole, clipped},
+      {"in front", {-1, 1, -.1, 1, -1, -1, 0, 1, 1, 1, 0, 1, 1, -1, 0, 1}, {}, clipped},
+      {"around", {-1, 1, 0, 1, 1, 1, 0, 1, 1, -1, 0, 1, -1, -1, 0, 1}, {}, clipped},
+      {"folded", {-1, 1, 0, 1, -1, -1, 0, 1, 1, 1, 0, 1, -1, 1, 0, 1}, {}, clipped},
+      {"skewed", {-1, 1, 0, 1, -1, -1, 0, 1, 1, 1, 0, 1, 1, 0, 0, 1}, {}, clipped},
+      {"cut by a plane", whole, {}, {.user_planes = 1, .z_from_zero = true}},
+      {"one face only", whole, {}, clipped, {.cull_back = true}},
+      {"edges only", whole, {}, clipped, {.polygon_mode = xenos::PolygonMode::kPerFace}},
+  };
+  for (const auto& [what, xyzw, covered, clip, mode] : cases) {
+    SetVertices(xyzw);
+    Set(clip);
+    Set(mode);
+    EXPECT_EQ(estimator.FindCoveredRect(*shader), covered) << what;
+  }
 }
 
 }  // namespace

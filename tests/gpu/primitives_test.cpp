@@ -24,9 +24,7 @@ class PrimitiveTest : public GpuStateTest {
     UseHost({.full_32_bit_indices = true, .point_sprites = true, .rectangle_lists = true});
   }
 
-  void UseHost(const Features& features) {
-    processor.emplace(regs, memory, trace, mirror, features);
-  }
+  void UseHost(const Features& features) { processor.emplace(regs, memory, mirror, features); }
 
   void SetReset(std::optional<uint32_t> index) {
     Set(reg::SetupModeControl{.primitive_reset_enable = index.has_value()});
@@ -83,7 +81,6 @@ class PrimitiveTest : public GpuStateTest {
   }
 
   uint8_t* const guest = test::AllocatePhysical(memory, 0x100000, 0x100000);
-  TraceWriter trace{memory.physical_membase()};
   test::MirroredMemory mirror{memory, 0x200000};
   std::optional<test::HostPrimitiveProcessor> processor;
   PrimitiveProcessor::ProcessingResult result;

@@ -44,6 +44,26 @@ TEST_F(SharedMemoryTest, UploadsEachMissingPageOnceInLongRuns) {
   EXPECT_EQ(mirror.TakeUploads(), Pages{});
 }
 
+// A draw names more than it writes, and its exports come late.
+TEST_F(SharedMemoryTest, WhatTheGpuBringsLateLeavesWhatTheGuestHasWrittenSince) {
+  constexpr uint32_t kWords = 2 * kPage / sizeof(uint32_t);
+  Upload({{kBase, 2 * kPage}});
+  std::vector<uint32_t> before(kWords), after(kWords);
+  after[0] = after[kWords - 1] = 1;
+  // It has never been brought, and no longer changes.
+  before[2] = after[2] = before[kWords - 2] = after[kWords - 2] = 2;
+  mirror.RangeWrittenByGpu(kBase, 2 * kPage);
+  guest[kBase + 4] = 3;
+
+  const auto bytes = [](const auto& words) { return reinterpret_cast<const uint8_t*>(&words[0]); };
+  mirror.DeliverToGuest(kBase, bytes(after), 2 * kPage, bytes(before));
+  const auto* const words = reinterpret_cast<const uint32_t*>(memory.HostAddressOfPhysical(kBase));
+  EXPECT_THAT(std::span(words, 3), ElementsAre(1, 3, 0));
+  EXPECT_THAT(std::span(words + kWords - 2, 2), ElementsAre(2, 1));
+  // The page that is the guest's again has to reach the GPU whole.
+  EXPECT_EQ(Upload({{kBase, 2 * kPage}}), (Pages{{256, 1}}));
+}
+
 TEST_F(SharedMemoryTest, AGuestsWriteTakesItsNeighboursButNotTheGpusPages) {
   Upload({{kBase, kSize}});
   guest[kBase + 5 * kPage] = 1;

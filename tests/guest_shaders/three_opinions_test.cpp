@@ -133,7 +133,7 @@ class ThreeOpinions : public DeviceTest {
     std::vector<Results> results;
     for (size_t i = 0; i < vertices_.size(); ++i) {
       Interpolators sink;
-      ShaderInterpreter interpreter(*registers, memory_, nullptr);
+      ShaderInterpreter interpreter(*registers, GuestMemoryReader(memory_));
       interpreter.SetShader(xenos::ShaderType::kVertex, shader.shader().ucode_data());
       interpreter.SetExportSink(&sink);
       interpreter.registers()[0][0] = i;

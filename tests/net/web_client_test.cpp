@@ -253,7 +253,10 @@ TEST_F(WebClientTest, AdvertisesAHostedSession) {
   EXPECT_TRUE(client.IsCreatedSession(id) && client.IsInSession());
 
   const uint8_t blob[] = {1, 2, 3};
+  SetFlag("xlive_web_advertise_systemlink", "false");
   client.SetUserProperty(0x60000001, blob, sizeof(blob));
+  AwaitBackground();
+  EXPECT_EQ(client.GetSession(id).value().flags, 0x21u);
   session->Modify(0x23, 6, 0);
   client.ModifySession(*session);
   AwaitBackground();
@@ -526,6 +529,7 @@ TEST_F(WebClientTest, TakesItsSessionsBackAlsoFromAServiceThatWasAway) {
   });
   EXPECT_TRUE(client.Shutdown());
   EXPECT_THAT(service.SessionIds(), IsEmpty());
+  EXPECT_EQ(log.Count("XLive web client unavailable"), 1u);
 }
 
 TEST_F(WebClientTest, LetsWaitingThreadsEndWithoutBlamingTheService) {

@@ -32,6 +32,8 @@ TEST_P(Play, TheTourAndComeBack) {
   ASSERT_EQ(computer.AwaitEnd(), 0);
   EXPECT_GE(views.size(), 4u);
   EXPECT_THAT(computer.Log(), HasSubstr("the match ends with 4 hits"));
+  EXPECT_EQ(computer.Log().find("No graphics card was found") != std::string::npos,
+            GetParam().flags.empty());
   const RecordedSound sound("sound");
   EXPECT_GT(sound.seconds(), 2);
   EXPECT_GE(sound.CountBursts(0.1), 4);
@@ -62,6 +64,22 @@ INSTANTIATE_TEST_SUITE_P(, Play,
                          testing::Values(Renderer{"Emulated", {}, 5},
                                          Renderer{"Native", {kNativeRenderer}, 10}),
                          testing::PrintToStringParamName());
+
+// Nothing has been stored, and most of the first frames' pipelines have still to be made.
+TEST(FirstStart, IsBlackUntilTheMenuIsWhole) {
+  Computer computer("Ada");
+  computer.Start("+tour +set com_stopFrame 22", kOfReferences);
+  const Thumbnail black(kThumbnailSize), menu = ReadReference("menu");
+  std::optional<Thumbnail> view;
+  EXPECT_TRUE(Eventually(
+      [&] {
+        view = computer.Look();
+        return view && !IsNear(*view, black, 5);
+      },
+      kPatience));
+  EXPECT_TRUE(view && IsNear(*view, menu, 40));
+  EXPECT_EQ(computer.Close(), 0);
+}
 
 using PlayTogether = OwnNetworkTest;
 

@@ -75,9 +75,10 @@ bool DeviceEdram::Resolve(const GuestResolve& resolve) {
   gpu_.Run([&] {
     SetResolve(processor_.register_file(), gpu_.kernel.memory, kResolveVertices, resolve);
     uint32_t address, length;
-    resolved = processor_.BeginSubmission(true) &&
-               cache_.Resolve(gpu_.kernel.memory, processor_.shared_memory(),
-                              processor_.texture_cache(), address, length);
+    resolved =
+        processor_.BeginSubmission(true) &&
+        cache_.Resolve(graphics::GuestMemoryReader(gpu_.kernel.memory), processor_.shared_memory(),
+                       processor_.texture_cache(), address, length);
   });
   return resolved;
 }

@@ -24,7 +24,7 @@ using enum xenos::MsaaSamples;
 class BareCache : public RenderTargetCache {
  public:
   BareCache(const RegisterFile& regs, const memory::Memory& memory)
-      : RenderTargetCache(regs, memory, nullptr, {}) {}
+      : RenderTargetCache(regs, GuestMemoryReader(memory), {}) {}
 
   using RenderTargetCache::last_used;
   using RenderTargetCache::PrepareHostRenderTargetsResolveClear;
@@ -92,7 +92,7 @@ class Ownership : public testing::Test {
   bool PrepareClear(const GuestResolve& resolve) {
     SetResolve(regs, memory, 0x1000, resolve);
     return cache.PrepareHostRenderTargetsResolveClear(
-        draw_util::GetResolveInfo(regs, memory, nullptr, {}).value(), clear);
+        draw_util::GetResolveInfo(regs, GuestMemoryReader(memory), {}).value(), clear);
   }
 
   memory::Memory memory;

@@ -171,9 +171,8 @@ class HostPrimitiveProcessor final : public graphics::PrimitiveProcessor {
   using PrimitiveProcessor::HostFeatures;
 
   HostPrimitiveProcessor(const graphics::RegisterFile& regs, memory::Memory& memory,
-                         graphics::TraceWriter& trace_writer, graphics::SharedMemory& shared_memory,
-                         const HostFeatures& features)
-      : PrimitiveProcessor(regs, memory, trace_writer, shared_memory) {
+                         graphics::SharedMemory& shared_memory, const HostFeatures& features)
+      : PrimitiveProcessor(regs, memory, graphics::GuestMemoryReader(memory), shared_memory) {
     InitializeCommon(features);
   }
 

@@ -69,6 +69,8 @@ CommandProcessor::CommandProcessor(GraphicsSystem* graphics_system,
       graphics_system_(*graphics_system),
       register_file_(graphics_system->register_file()),
       trace_writer_(memory_.physical_membase()),
+      memory_reader_(memory_, &trace_writer_,
+                     [this](uint32_t address, uint32_t size) { SettleReadbacksIn(address, size); }),
       work_event_(thread::Event::CreateAutoResetEvent(false)),
       resume_event_(thread::Event::CreateAutoResetEvent(false)) {}
 

@@ -5,14 +5,13 @@
 #include <cstring>
 #include <limits>
 #include <optional>
+#include <span>
 
 #include "clamp.h"
 #include "zub/core/bits.h"
 #include "zub/core/flags.h"
 #include "zub/graphics/draw_util.h"
 #include "zub/graphics/pipeline/shader/shader.h"
-#include "zub/graphics/trace_writer.h"
-#include "zub/memory/memory.h"
 
 ZUB_FLAG_BOOL(execute_unclipped_draw_vs_on_cpu, false, "GPU",
               "Execute unclipped draw vertex shader on CPU");
@@ -68,26 +67,16 @@ class PositionExportSink final : public ShaderInterpreter::ExportSink {
   std::optional<float> kill_;
 };
 
-// The vertices of the draw in the registers.
+// The vertices of the draw in the registers, by way of its indices when it has any.
 class VertexIndices {
  public:
-  VertexIndices(const RegisterFile& regs, const memory::Memory& memory)
-      : regs_(regs),
-        draw_(regs.Get<reg::DrawInitiator>()),
-        dma_(regs.Get<reg::DmaSize>()),
-        index_size_(xenos::IndexSize(draw_.index_format)),
-        address_(regs[reg::VGT_DMA_BASE] & xenos::kPhysicalAddressMask & ~(index_size_ - 1)),
-        buffer_(memory.HostAddressOfPhysical(address_)) {}
-
-  uint32_t address() const { return address_; }
-  uint32_t buffer_size() const {
-    return has_buffer() ? std::min<uint32_t>(dma_.index_count, draw_.index_count) * index_size_ : 0;
-  }
+  VertexIndices(const RegisterFile& regs, const uint8_t* indices)
+      : regs_(regs), buffer_(regs.GetIndexBuffer()), indices_(indices) {}
 
   // Nothing for a reset.
   std::optional<uint32_t> operator[](uint32_t position) const {
-    const uint32_t index = has_buffer() ? Read(position) : position;
-    if (has_buffer() && regs_.Get<reg::SetupModeControl>().primitive_reset_enable &&
+    const uint32_t index = indices_ ? Read(position) : position;
+    if (indices_ && regs_.Get<reg::SetupModeControl>().primitive_reset_enable &&
         index == Limit(reg::VGT_MULTI_PRIM_IB_RESET_INDX)) {
       return std::nullopt;
     }
@@ -96,41 +85,53 @@ class VertexIndices {
   }
 
  private:
-  bool has_buffer() const { return draw_.source_select == xenos::SourceSelect::kDMA; }
   uint32_t Limit(reg::Index index) const { return regs_.Get<reg::VertexIndex>(index).index; }
 
   uint32_t Read(uint32_t position) const {
-    if (position >= dma_.index_count) return 0;
+    const uint32_t size = xenos::IndexSize(buffer_.format);
+    if (uint64_t{position} * size >= buffer_.length) return 0;
     uint32_t index = 0;
-    std::memcpy(&index, buffer_ + position * index_size_, index_size_);
-    const xenos::Endian endian = draw_.index_format == xenos::IndexFormat::kInt16
-                                     ? xenos::EndianOf16BitIndices(dma_.endian)
-                                     : dma_.endian;
-    return xenos::SwapWord(index, endian) & xenos::kVertexIndexMask;
+    std::memcpy(&index, indices_ + position * size, size);
+    return xenos::SwapWord(index, buffer_.index_endian()) & xenos::kVertexIndexMask;
   }
 
   const RegisterFile& regs_;
-  const reg::DrawInitiator draw_;
-  const reg::DmaSize dma_;
-  const uint32_t index_size_;
-  const uint32_t address_;
-  const uint8_t* const buffer_;
+  const IndexBufferInfo buffer_;
+  const uint8_t* const indices_;  // null: none
 };
 
-// Whether a rectangle with these corners has its sides along the axes. One that reaches far outside
-// would be clipped, which costs precision.
-bool HasUprightCorner(const std::array<std::array<float, 2>, 3>& corners) {
+// Of which no face is left out, or drawn as lines.
+bool IsOneRectangle(const RegisterFile& regs) {
+  const auto draw = regs.Get<reg::DrawInitiator>();
+  if (draw.source_select != xenos::SourceSelect::kAutoIndex) return false;
+  if (draw.primitive_type == xenos::PrimitiveType::kRectangleList) return draw.index_count == 3;
+  const auto mode = regs.Get<reg::SetupModeControl>();
+  return draw.primitive_type == xenos::PrimitiveType::kTriangleStrip && draw.index_count == 4 &&
+         !mode.cull_front && !mode.cull_back && mode.polygon_mode == xenos::PolygonMode::kFilled;
+}
+
+using Corner = std::array<float, 2>;
+
+// Whether the way from one corner to the other turns from axis to axis in between.
+bool IsUpright(const Corner& one, const Corner& between, const Corner& other) {
+  return (between[0] == one[0] && between[1] == other[1]) ||
+         (between[0] == other[0] && between[1] == one[1]);
+}
+
+// Whether the sides of a rectangle lie along the axes, by three of its corners or by the four of a
+// strip. One that reaches far outside would be clipped, which costs precision.
+bool HasUprightSides(std::span<const Corner> corners) {
   constexpr float kFarthest = xenos::kMaxCoordinate;
   for (const auto& [x, y] : corners) {
     if (!(std::abs(x) <= kFarthest && std::abs(y) <= kFarthest)) return false;
   }
-  for (size_t i = 0; i < corners.size(); ++i) {
-    const auto& [x, y] = corners[i];
-    const auto& one = corners[(i + 1) % 3];
-    const auto& other = corners[(i + 2) % 3];
-    if ((x == one[0] && y == other[1]) || (x == other[0] && y == one[1])) return true;
+  if (corners.size() == 4) {
+    return IsUpright(corners[1], corners[0], corners[2]) &&
+           IsUpright(corners[1], corners[3], corners[2]) && corners[0] != corners[3];
   }
-  return false;
+  return IsUpright(corners[0], corners[1], corners[2]) ||
+         IsUpright(corners[1], corners[2], corners[0]) ||
+         IsUpright(corners[2], corners[0], corners[1]);
 }
 
 // The row below the last one that has a sample above `y`.
@@ -187,39 +188,43 @@ uint32_t DrawExtentEstimator::EstimateVertexMaxY(const Shader& vertex_shader) {
 
 PixelRect DrawExtentEstimator::FindCoveredRect(const Shader& vertex_shader) {
   const RegisterFile& regs = register_file_;
-  const auto draw = regs.Get<reg::DrawInitiator>();
-  if (draw.primitive_type != xenos::PrimitiveType::kRectangleList || draw.index_count != 3 ||
-      draw.source_select != xenos::SourceSelect::kAutoIndex ||
-      !regs.Get<reg::ClipControl>().clip_disable) {
-    return {};
-  }
+  const auto clip = regs.Get<reg::ClipControl>();
+  if (!IsOneRectangle(regs) || clip.enabled_user_planes()) return {};
 
   const draw_util::HostViewport viewport = draw_util::ComputeHostViewport(
       regs, {.x_limit = xenos::kMaxCoordinate, .y_limit = xenos::kMaxCoordinate});
-  std::array<std::array<float, 2>, 3> corners;
+  const std::array starts = {viewport.left, viewport.top};
+  const std::array sizes = {viewport.width, viewport.height};
+  std::array<Corner, 4> corners;
   size_t count = 0;
   const bool is_known = ForEachVertex(vertex_shader, [&](const PositionExportSink& exports) {
     const auto& [x, y, z, w] = exports.position();
     // With W at 1 it does not matter who divides by it.
     if (!x || !y || !z || w != 1.0f || !std::isfinite(*z) || exports.is_killed()) return;
+    const auto normalize = [&](float position, size_t axis) {
+      return position * viewport.ndc_scale[axis] + viewport.ndc_offset[axis];
+    };
+    const float depth = normalize(*z, 2);
+    if (!clip.clip_disable && !(depth >= 0 && depth <= 1)) return;
     const auto to_pixels = [&](float position, size_t axis) {
-      const float normalized = position * viewport.ndc_scale[axis] + viewport.ndc_offset[axis];
-      return (normalized + 1) * (xenos::kMaxCoordinate / 2);
+      return starts[axis] + (normalize(position, axis) + 1) * (sizes[axis] * 0.5f);
     };
     corners[count++] = {to_pixels(*x, 0), to_pixels(*y, 1)};
   });
-  if (!is_known || count != corners.size() || !HasUprightCorner(corners)) return {};
+  const std::span drawn(corners.data(), regs.Get<reg::DrawInitiator>().index_count);
+  if (!is_known || count != drawn.size() || !HasUprightSides(drawn)) return {};
 
   const draw_util::ScissorRect scissor = draw_util::ComputeScissor(regs, true);
   const auto span_of = [&](size_t axis, uint32_t scissor_start, uint32_t scissor_size) {
     // Samples keep a larger distance from their pixel's edges; the host's arithmetic errs by less.
     constexpr float kTolerance = 1.0f / 64;
     const auto [low, high] =
-        std::ranges::minmax({corners[0][axis], corners[1][axis], corners[2][axis]});
-    const auto end = static_cast<float>(scissor_start + scissor_size);
-    const auto first =
-        static_cast<uint32_t>(Clamp(std::ceil(low - kTolerance), scissor_start, end));
-    const auto last = static_cast<uint32_t>(Clamp(std::floor(high + kTolerance), first, end));
+        std::ranges::minmax(drawn, {}, [axis](const Corner& corner) { return corner[axis]; });
+    const uint32_t start = std::max(scissor_start, starts[axis]);
+    const uint32_t end =
+        std::max(start, std::min(scissor_start + scissor_size, starts[axis] + sizes[axis]));
+    const auto first = static_cast<uint32_t>(Clamp(std::ceil(low[axis] - kTolerance), start, end));
+    const auto last = static_cast<uint32_t>(Clamp(std::floor(high[axis] + kTolerance), first, end));
     return std::pair(first, last - first);
   };
   const auto [x, width] = span_of(0, scissor.left, scissor.width);
@@ -232,16 +237,20 @@ PixelRect DrawExtentEstimator::FindCoveredRect(const Shader& vertex_shader) {
 bool DrawExtentEstimator::ForEachVertex(const Shader& vertex_shader, auto visit) {
   const RegisterFile& regs = register_file_;
   const auto draw = regs.Get<reg::DrawInitiator>();
-  const VertexIndices vertices(regs, memory_);
   if ((draw.source_select != xenos::SourceSelect::kDMA &&
        draw.source_select != xenos::SourceSelect::kAutoIndex) ||
-      vertex_shader.uses_texture_fetch_results() || draw_util::IsTessellated(regs) ||
-      !xenos::IsInPhysicalMemory(vertices.address(), vertices.buffer_size())) {
+      vertex_shader.uses_texture_fetch_results() || draw_util::IsTessellated(regs)) {
     return false;
   }
-  if (trace_writer_ && vertices.buffer_size()) {
-    trace_writer_->WriteMemoryRead(vertices.address(), vertices.buffer_size());
+  const uint8_t* indices = nullptr;
+  if (draw.source_select == xenos::SourceSelect::kDMA) {
+    const IndexBufferInfo buffer = regs.GetIndexBuffer();
+    const auto size = static_cast<uint32_t>(
+        std::min<uint64_t>(buffer.length, buffer.count * xenos::IndexSize(buffer.format)));
+    if (!xenos::IsInPhysicalMemory(buffer.guest_base, size)) return false;
+    indices = memory_reader_.Read(buffer.guest_base, size);
   }
+  const VertexIndices vertices(regs, indices);
 
   interpreter_.SetShader(vertex_shader.type(), vertex_shader.ucode_data());
   bool is_whole = true;

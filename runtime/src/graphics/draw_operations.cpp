@@ -39,13 +39,7 @@ bool CommandProcessor::ExecutePacketType3Draw(std::string_view name, pm4::Payloa
   switch (draw.source_select) {
     case xenos::SourceSelect::kDMA: {
       if (!load(1, reg::VGT_DMA_BASE) || !load(2, reg::VGT_DMA_SIZE)) return false;
-      const auto size = register_file_.Get<reg::DmaSize>();
-      const uint32_t index_size = xenos::IndexSize(draw.index_format);
-      index_buffer = {.format = draw.index_format,
-                      .endianness = size.endian,
-                      .count = draw.index_count,
-                      .guest_base = register_file_[reg::VGT_DMA_BASE] & ~(index_size - 1),
-                      .length = uint64_t{size.index_count} * index_size};
+      index_buffer = register_file_.GetIndexBuffer();
       break;
     }
     case xenos::SourceSelect::kAutoIndex:

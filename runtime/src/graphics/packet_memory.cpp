@@ -13,10 +13,8 @@
 namespace zub::graphics {
 
 std::optional<pm4::Payload> CommandProcessor::ReadMemory(uint32_t address, uint32_t count) {
-  const uint32_t size = count * sizeof(be_u32);
-  SettleReadbacksIn(address, size);
   const std::optional<pm4::Payload> words = PhysicalWords(address, count);
-  if (words) trace_writer_.WriteMemoryRead(address & xenos::kPhysicalAddressMask, size);
+  if (words) memory_reader_.Read(address & xenos::kPhysicalAddressMask, words->size_bytes());
   return words;
 }
 
@@ -29,10 +27,9 @@ std::optional<pm4::SampleCounts> CommandProcessor::ReadSampleCounts(uint32_t add
 }
 
 uint32_t CommandProcessor::ReadWord(pm4::MemoryAddress address) {
-  SettleReadbacksIn(address.physical(), sizeof(uint32_t));
-  trace_writer_.WriteMemoryRead(address.physical(), sizeof(uint32_t));
-  auto& word = *reinterpret_cast<uint32_t*>(memory_.HostAddressOfPhysical(address.physical()));
-  return xenos::SwapWord(std::atomic_ref(word).load(), address.endian);
+  const auto* const word =
+      reinterpret_cast<const uint32_t*>(memory_reader_.Read(address.physical(), sizeof(uint32_t)));
+  return xenos::SwapWord(std::atomic_ref(const_cast<uint32_t&>(*word)).load(), address.endian);
 }
 
 bool CommandProcessor::WriteMemory(uint32_t address, const void* data, uint32_t size) {

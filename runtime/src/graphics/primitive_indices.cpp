@@ -8,8 +8,6 @@
 #include "zub/core/log.h"
 #include "zub/graphics/primitive_processor.h"
 #include "zub/graphics/shared_memory.h"
-#include "zub/graphics/trace_writer.h"
-#include "zub/memory/memory.h"
 
 ZUB_FLAG_INT32(primitive_processor_cache_min_indices, 0, "GPU",
                "Minimum indices for primitive processor cache")
@@ -35,10 +33,10 @@ struct PrimitiveProcessor::GuestIndices {
   std::span<const Index> As() const {
     return {static_cast<const Index*>(data), key.count};
   }
-  bool is_32_bit() const { return key.format == IndexFormat::kInt32; }
   // The bits of an index that count, as they lie in memory.
   uint32_t mask() const {
-    return is_32_bit() ? xenos::SwapWord(xenos::kVertexIndexMask, key.endian) : UINT16_MAX;
+    return key.format == IndexFormat::kInt32 ? xenos::SwapWord(xenos::kVertexIndexMask, key.endian)
+                                             : UINT16_MAX;
   }
 
   ConvertedIndexKey key;
@@ -46,44 +44,42 @@ struct PrimitiveProcessor::GuestIndices {
 };
 
 bool PrimitiveProcessor::ProcessIndexed(ProcessingResult& result) {
-  const std::optional<GuestIndices> guest = DecodeGuestIndices(result);
-  if (!guest) return false;
-  const ConvertedIndexKey& buffer = guest->key;
-  result.guest_index_base = buffer.base;
-  result.guest_draw_vertex_count = result.host_draw_vertex_count = buffer.count;
+  const std::optional<ConvertedIndexKey> buffer = DescribeGuestIndices(result);
+  if (!buffer) return false;
+  result.guest_index_base = buffer->base;
+  result.guest_draw_vertex_count = result.host_draw_vertex_count = buffer->count;
   result.index_buffer_source = IndexBufferSource::kGuestMemory;
-  result.host_index_format = buffer.format;
-  result.host_index_endian = buffer.endian;
-  result.host_primitive_reset_enabled = buffer.reset_index.has_value();
+  result.host_index_format = buffer->format;
+  result.host_index_endian = buffer->endian;
+  result.host_primitive_reset_enabled = buffer->reset_index.has_value();
 
   if (IsExpandedToStrips(result.host_vertex_shader_kind)) {
     ExpandToStrips(result);
     result.index_buffer_source = IndexBufferSource::kBuiltinWithGuestIndices;
-  } else if (!ConvertIfNeeded(*guest, result)) {
+  } else if (!ConvertIfNeeded(*buffer, result)) {
     return false;
   }
 
   if (result.index_buffer_source == IndexBufferSource::kConverted ||
-      shared_memory_.EnsureRangeUploaded(buffer.base, buffer.size())) {
+      shared_memory_.EnsureRangeUploaded(buffer->base, buffer->size())) {
     return true;
   }
   ZUB_ERROR(Gpu,
             "PrimitiveProcessor: Failed to request index buffer 0x{:08X}, 0x{:X} bytes needed, in "
             "the shared memory",
-            buffer.base, buffer.size());
+            buffer->base, buffer->size());
   return false;
 }
 
-std::optional<PrimitiveProcessor::GuestIndices> PrimitiveProcessor::DecodeGuestIndices(
+std::optional<ConvertedIndexKey> PrimitiveProcessor::DescribeGuestIndices(
     const ProcessingResult& result) const {
-  const auto draw = register_file_.Get<reg::DrawInitiator>();
-  const auto dma = register_file_.Get<reg::DmaSize>();
-  const bool is_16_bit = draw.index_format == IndexFormat::kInt16;
-  ConvertedIndexKey key{
-      .base = register_file_[reg::VGT_DMA_BASE] & ~(xenos::IndexSize(draw.index_format) - 1),
-      .count = std::min<uint32_t>(result.guest_draw_vertex_count, dma.index_count),
-      .format = draw.index_format,
-      .endian = is_16_bit ? xenos::EndianOf16BitIndices(dma.endian) : dma.endian};
+  const IndexBufferInfo buffer = register_file_.GetIndexBuffer();
+  const bool is_16_bit = buffer.format == IndexFormat::kInt16;
+  ConvertedIndexKey key{.base = buffer.guest_base,
+                        .count = std::min<uint32_t>(result.guest_draw_vertex_count,
+                                                    register_file_.Get<reg::DmaSize>().index_count),
+                        .format = buffer.format,
+                        .endian = buffer.index_endian()};
 
   if (key.count != result.guest_draw_vertex_count) {
     ZUB_WARN(Gpu,
@@ -92,14 +88,14 @@ std::optional<PrimitiveProcessor::GuestIndices> PrimitiveProcessor::DecodeGuestI
              "is a rare situation, so not handled yet. Report the game to Yarvik developers!",
              result.guest_draw_vertex_count, key.count);
   }
-  if (key.endian != dma.endian) {
+  if (key.endian != buffer.endianness) {
     ZUB_WARN(
         Gpu,
         "Primitive processor: 32-bit endian swap mode {} is used for 16-bit indices. This "
         "shouldn't normally be happening, but report the game to Yarvik developers for "
         "investigation of the intended behavior (ignore or actually swap across adjacent indices)! "
         "Currently disabling the swap for 16-and-32 and replacing 8-in-32 with 8-in-16.",
-        dma.endian);
+        buffer.endianness);
   }
   if (is_16_bit && result.IsAdaptive()) {
     ZUB_ERROR(Gpu,
@@ -122,42 +118,43 @@ std::optional<PrimitiveProcessor::GuestIndices> PrimitiveProcessor::DecodeGuestI
         register_file_.Get<reg::VertexIndex>(reg::VGT_MULTI_PRIM_IB_RESET_INDX).index, key.endian);
     if (!is_16_bit || reset <= UINT16_MAX) key.reset_index = reset;
   }
-  return GuestIndices{key, memory_.HostAddressOfPhysical(key.base)};
+  return key;
 }
 
-bool PrimitiveProcessor::ConvertIfNeeded(GuestIndices guest, ProcessingResult& result) {
+bool PrimitiveProcessor::ConvertIfNeeded(ConvertedIndexKey key, ProcessingResult& result) {
+  const bool is_32_bit = key.format == IndexFormat::kInt32;
   if (result.host_primitive_type != result.guest_primitive_type) {
-    guest.key.converted_type = result.guest_primitive_type;
-    return ConvertCached(guest.is_32_bit() ? &PrimitiveProcessor::ConvertPrimitives<uint32_t>
-                                           : &PrimitiveProcessor::ConvertPrimitives<uint16_t>,
-                         guest, result);
+    key.converted_type = result.guest_primitive_type;
+    return ConvertCached(is_32_bit ? &PrimitiveProcessor::ConvertPrimitives<uint32_t>
+                                   : &PrimitiveProcessor::ConvertPrimitives<uint16_t>,
+                         key, result);
   }
-  if (guest.key.reset_index) {
-    if (guest.is_32_bit()) return ConvertCached(&PrimitiveProcessor::ReplaceReset32, guest, result);
-    return guest.key.reset_index == UINT16_MAX ||
-           ConvertCached(&PrimitiveProcessor::ReplaceReset16, guest, result);
+  if (key.reset_index) {
+    if (is_32_bit) return ConvertCached(&PrimitiveProcessor::ReplaceReset32, key, result);
+    return key.reset_index == UINT16_MAX ||
+           ConvertCached(&PrimitiveProcessor::ReplaceReset16, key, result);
   }
   // A vertex shader can fetch its index again from the shared memory; a domain shader cannot.
-  if (guest.is_32_bit() && result.IsTessellated() && !features_.full_32_bit_indices) {
-    guest.key.mask_and_swap = true;
-    return ConvertCached(&PrimitiveProcessor::MaskAndSwap32, guest, result);
+  if (is_32_bit && result.IsTessellated() && !features_.full_32_bit_indices) {
+    key.mask_and_swap = true;
+    return ConvertCached(&PrimitiveProcessor::MaskAndSwap32, key, result);
   }
   return true;
 }
 
-bool PrimitiveProcessor::ConvertCached(Conversion conversion, const GuestIndices& guest,
+bool PrimitiveProcessor::ConvertCached(Conversion conversion, const ConvertedIndexKey& key,
                                        HostIndices& host) {
-  trace_writer_.WriteMemoryRead(guest.key.base, guest.key.size());
+  const GuestIndices guest{key, memory_reader_.Read(key.base, key.size())};
   const int32_t fewest = FLAGS(primitive_processor_cache_min_indices);
-  if (fewest < 0 || guest.key.count < std::max<uint32_t>(fewest, 1)) {
+  if (fewest < 0 || key.count < std::max<uint32_t>(fewest, 1)) {
     return (this->*conversion)(guest, host);
   }
-  if (const std::optional<HostIndices> cached = cache_->Lookup(guest.key)) {
+  if (const std::optional<HostIndices> cached = cache_->Lookup(key)) {
     host = *cached;
     return true;
   }
   if (!(this->*conversion)(guest, host)) return false;
-  cache_->Store(guest.key, host);
+  cache_->Store(key, host);
   return true;
 }
 

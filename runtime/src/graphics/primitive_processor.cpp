@@ -49,10 +49,10 @@ void WriteAutoIndexed(void* destination, PrimitiveType type) {
 }  // namespace
 
 PrimitiveProcessor::PrimitiveProcessor(const RegisterFile& register_file, memory::Memory& memory,
-                                       TraceWriter& trace_writer, SharedMemory& shared_memory)
+                                       const GuestMemoryReader& memory_reader,
+                                       SharedMemory& shared_memory)
     : register_file_(register_file),
-      memory_(memory),
-      trace_writer_(trace_writer),
+      memory_reader_(memory_reader),
       shared_memory_(shared_memory),
       cache_(std::make_unique<ConvertedIndexCache>(memory)) {}
 

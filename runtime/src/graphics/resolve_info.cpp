@@ -11,8 +11,6 @@
 #include "zub/graphics/flags.h"
 #include "zub/graphics/number_formats.h"
 #include "zub/graphics/texture_layout.h"
-#include "zub/graphics/trace_writer.h"
-#include "zub/memory/memory.h"
 
 ZUB_FLAG_BOOL(resolve_resolution_scale_fill_half_pixel_offset, true, "GPU",
               "Fill half pixel offset during resolution scale resolve");
@@ -39,8 +37,8 @@ struct Region {
 };
 
 // The pixels whose centres the draw's three vertices enclose, in whole squares.
-std::optional<Region> ReadRectangle(const RegisterFile& regs, const memory::Memory& memory,
-                                    TraceWriter* trace_writer) {
+std::optional<Region> ReadRectangle(const RegisterFile& regs,
+                                    const GuestMemoryReader& memory_reader) {
   std::array<std::array<uint32_t, 2>, 3> vertices;
   const xenos::VertexFetchConstant fetch = regs.GetVertexFetchConstant(0);
   if (fetch.type != xenos::FetchConstantType::kVertex || fetch.size() != sizeof(vertices) ||
@@ -48,8 +46,7 @@ std::optional<Region> ReadRectangle(const RegisterFile& regs, const memory::Memo
     ZUB_ERROR(Gpu, "Unsupported resolve vertex buffer format");
     return std::nullopt;
   }
-  if (trace_writer) trace_writer->WriteMemoryRead(fetch.address(), sizeof(vertices));
-  std::memcpy(&vertices, memory.HostAddressOfPhysical(fetch.address()), sizeof(vertices));
+  std::memcpy(&vertices, memory_reader.Read(fetch.address(), sizeof(vertices)), sizeof(vertices));
 
   const float to_centre = regs.Get<reg::VertexControl>().to_pixel_center();
   const auto span_of = [&](size_t axis, int32_t offset, int32_t scissor_start,
@@ -199,8 +196,8 @@ void LocateSources(ResolveInfo& info, const RegisterFile& regs, const Region& re
   if ((color.format == ColorTargetFormat::k_16_16 && options.rg16_range_reduced) ||
       (color.format == ColorTargetFormat::k_16_16_16_16 && options.rgba16_range_reduced)) {
     constexpr int32_t kRangeLog2 = 5;
-    constexpr int32_t kLargestBias = 31;
-    info.dest_info.exp_bias = std::min(info.dest_info.exp_bias + kRangeLog2, kLargestBias);
+    constexpr int32_t kLeastBias = -32;
+    info.dest_info.exp_bias = std::max(info.dest_info.exp_bias - kRangeLog2, kLeastBias);
   }
 }
 
@@ -255,8 +252,8 @@ ResolveCopyShaderIndex ChooseCopyShader(const ResolveInfo& info) {
 
 }  // namespace
 
-std::optional<ResolveInfo> GetResolveInfo(const RegisterFile& regs, const memory::Memory& memory,
-                                          TraceWriter* trace_writer,
+std::optional<ResolveInfo> GetResolveInfo(const RegisterFile& regs,
+                                          const GuestMemoryReader& memory_reader,
                                           const ResolveOptions& options) {
   const auto control = regs.Get<reg::CopyControl>();
   if (control.command > xenos::CopyCommand::kConvert) {
@@ -264,7 +261,7 @@ std::optional<ResolveInfo> GetResolveInfo(const RegisterFile& regs, const memory
               control.command);
     return std::nullopt;
   }
-  std::optional<Region> region = ReadRectangle(regs, memory, trace_writer);
+  std::optional<Region> region = ReadRectangle(regs, memory_reader);
   if (!region) return std::nullopt;
   const auto surface = regs.Get<reg::SurfaceInfo>();
   if (surface.msaa_samples > MsaaSamples::k4X) {

@@ -295,10 +295,8 @@ Vector ShaderInterpreter::Invocation::FetchElement(const UcodeVertexFetchInstruc
     const int64_t offset = word - buffer.address_words;
     if (!(used_words >> i & 1) || offset < 0 || offset >= buffer.size_words) continue;
     const auto address = static_cast<uint32_t>(word * sizeof(uint32_t));
-    if (TraceWriter* const trace = interpreter_.trace_writer_) {
-      trace->WriteMemoryRead(address, sizeof(uint32_t));
-    }
-    std::memcpy(&words[i], interpreter_.memory_.HostAddressOfPhysical(address), sizeof(uint32_t));
+    std::memcpy(&words[i], interpreter_.memory_reader_.Read(address, sizeof(uint32_t)),
+                sizeof(uint32_t));
     words[i] = xenos::SwapWord(words[i], buffer.endian);
   }
   return DecodeElement(words, fetch);

@@ -36,6 +36,14 @@ SharedMemory::ByteRange Overlap(SharedMemory::ByteRange pages, uint32_t start, u
   return {first, std::min(pages.start + pages.length, start + length) - first};
 }
 
+// Word by word.
+void CopyChanges(uint8_t* to, const uint8_t* before, const uint8_t* after, uint32_t length) {
+  for (uint32_t i = 0; i < length; i += sizeof(uint32_t)) {
+    const size_t size = std::min<size_t>(length - i, sizeof(uint32_t));
+    if (std::memcmp(before + i, after + i, size) != 0) std::memcpy(to + i, after + i, size);
+  }
+}
+
 }  // namespace
 
 SharedMemory::SharedMemory(memory::Memory& memory)
@@ -178,12 +186,28 @@ void SharedMemory::RangeWrittenByGpu(uint32_t start, uint32_t length) {
   MakeRangeValid(start, length, true);
 }
 
-void SharedMemory::DeliverToGuest(uint32_t address, const uint8_t* data, uint32_t length) {
+void SharedMemory::DeliverToGuest(uint32_t address, const uint8_t* data, uint32_t length,
+                                  const uint8_t* before) {
   const uint32_t start = address & xenos::kPhysicalAddressMask;
   length = std::min(length, kBufferSize - start);
-  if (!length) return;
-  std::memcpy(memory_.HostAddressOfPhysical(start), data, length);
-  memory_.ReportWrite(start, length, write_callback_);
+  const PageRange pages = PagesOf(start, length);
+  for (uint32_t page = pages.first; page < pages.end(); ++page) {
+    const ByteRange part = Overlap(BytesOf({page, 1}), start, length);
+    uint8_t* const to = memory_.HostAddressOfPhysical(part.start);
+    const uint32_t offset = part.start - start;
+    bool is_of_gpu;
+    {
+      // A guest that is about to write there waits for it in the fault handler.
+      const GlobalLock lock = AcquireGlobalMutex();
+      is_of_gpu = gpu_written_pages_[page];
+      if (is_of_gpu || !before) {
+        std::memcpy(to, data + offset, part.length);
+      } else {
+        CopyChanges(to, before + offset, data + offset, part.length);
+      }
+    }
+    memory_.ReportWrite(part.start, part.length, is_of_gpu ? write_callback_ : nullptr);
+  }
 }
 
 void SharedMemory::RangeWrittenByPacket(uint32_t start, uint32_t length) {

@@ -25,6 +25,7 @@
 #include "zub/core/flag_memo.h"
 #include "zub/core/threading.h"
 #include "zub/graphics/gamma_ramps.h"
+#include "zub/graphics/guest_memory_reader.h"
 #include "zub/graphics/packets.h"
 #include "zub/graphics/register_file.h"
 #include "zub/graphics/trace_writer.h"
@@ -45,14 +46,6 @@ class GpuThread;
 class GraphicsSystem;
 class PacketReader;
 class Shader;
-
-struct IndexBufferInfo {
-  xenos::IndexFormat format;
-  xenos::Endian endianness;
-  uint32_t count;
-  uint32_t guest_base;
-  uint64_t length;  // bytes
-};
 
 class CommandProcessor {
  public:
@@ -185,6 +178,7 @@ class CommandProcessor {
   GraphicsSystem& graphics_system_;
   RegisterFile& register_file_;
   TraceWriter trace_writer_;
+  const GuestMemoryReader memory_reader_;
   // Of the back end's flag that overrides `readback_memexport`.
   std::string_view legacy_memexport_flag_name_;
 

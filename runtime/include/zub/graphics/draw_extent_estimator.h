@@ -14,20 +14,18 @@ class Shader;
 
 class DrawExtentEstimator {
  public:
-  DrawExtentEstimator(const RegisterFile& register_file, const memory::Memory& memory,
-                      TraceWriter* trace_writer)
+  DrawExtentEstimator(const RegisterFile& register_file, const GuestMemoryReader& memory_reader)
       : register_file_(register_file),
-        memory_(memory),
-        trace_writer_(trace_writer),
-        interpreter_(register_file, memory, trace_writer) {}
+        memory_reader_(memory_reader),
+        interpreter_(register_file, memory_reader) {}
 
   // The row below the last one, in guest pixels. Without clipping the viewport says nothing: then,
   // if the caller and the settings allow it, the analysed vertex shader is run for every vertex.
   uint32_t EstimateDrawHeight(bool try_vertex_shader, const Shader& vertex_shader);
 
   // Pixels of which the draw has all samples, at any resolution; mostly none. The analysed vertex
-  // shader is run only for a single rectangle without indices or clipping: as such a one titles
-  // clear.
+  // shader is run only for a single rectangle without indices, or a strip that may be one: so
+  // titles clear, and filter whole pictures.
   PixelRect FindCoveredRect(const Shader& vertex_shader);
 
  private:
@@ -36,8 +34,7 @@ class DrawExtentEstimator {
   bool ForEachVertex(const Shader& vertex_shader, auto visit);
 
   const RegisterFile& register_file_;
-  const memory::Memory& memory_;
-  TraceWriter* const trace_writer_;
+  const GuestMemoryReader memory_reader_;
   ShaderInterpreter interpreter_;
 };
 

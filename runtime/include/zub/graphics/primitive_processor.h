@@ -11,6 +11,7 @@
 #include <optional>
 #include <vector>
 
+#include "zub/graphics/guest_memory_reader.h"
 #include "zub/graphics/host_vertex_shader_kind.h"
 #include "zub/graphics/register_file.h"
 
@@ -21,8 +22,8 @@ class Memory;
 namespace zub::graphics {
 
 class ConvertedIndexCache;
+struct ConvertedIndexKey;
 class SharedMemory;
-class TraceWriter;
 
 class PrimitiveProcessor {
  public:
@@ -96,7 +97,7 @@ class PrimitiveProcessor {
   };
 
   PrimitiveProcessor(const RegisterFile& register_file, memory::Memory& memory,
-                     TraceWriter& trace_writer, SharedMemory& shared_memory);
+                     const GuestMemoryReader& memory_reader, SharedMemory& shared_memory);
 
   bool InitializeCommon(const HostFeatures& features);
   // Converted indices do not outlive their frame.
@@ -118,7 +119,7 @@ class PrimitiveProcessor {
   bool ProcessAutoIndexed(ProcessingResult& result) const;
   bool ProcessIndexed(ProcessingResult& result);
   void ExpandToStrips(ProcessingResult& result) const;
-  std::optional<GuestIndices> DecodeGuestIndices(const ProcessingResult& result) const;
+  std::optional<ConvertedIndexKey> DescribeGuestIndices(const ProcessingResult& result) const;
 
   // Each changes `host`, which begins as the guest's buffer. False without memory.
   using Conversion = bool (PrimitiveProcessor::*)(const GuestIndices& guest, HostIndices& host);
@@ -127,14 +128,13 @@ class PrimitiveProcessor {
   bool MaskAndSwap32(const GuestIndices& guest, HostIndices& host);
   template <class Index>
   bool ConvertPrimitives(const GuestIndices& guest, HostIndices& host);
-  bool ConvertIfNeeded(GuestIndices guest, ProcessingResult& result);
-  bool ConvertCached(Conversion conversion, const GuestIndices& guest, HostIndices& host);
+  bool ConvertIfNeeded(ConvertedIndexKey key, ProcessingResult& result);
+  bool ConvertCached(Conversion conversion, const ConvertedIndexKey& key, HostIndices& host);
   template <class Index>
   Index* AllocateConverted(HostIndices& host, std::optional<uint32_t> match_address);
 
   const RegisterFile& register_file_;
-  memory::Memory& memory_;
-  TraceWriter& trace_writer_;
+  const GuestMemoryReader memory_reader_;
   SharedMemory& shared_memory_;
 
   HostFeatures features_{};  // less those that the settings turn off

@@ -23,6 +23,20 @@ struct RegisterInfo {
   const char* name;
 };
 
+struct IndexBufferInfo {
+  // What swaps 32 bits cannot swap the halves of two indices.
+  xenos::Endian index_endian() const {
+    return format == xenos::IndexFormat::kInt16 ? xenos::EndianOf16BitIndices(endianness)
+                                                : endianness;
+  }
+
+  xenos::IndexFormat format;
+  xenos::Endian endianness;
+  uint32_t count;  // that the draw takes
+  uint32_t guest_base;
+  uint64_t length;  // bytes
+};
+
 class RegisterFile {
  public:
   // Null for an index without a name.
@@ -46,6 +60,18 @@ class RegisterFile {
   reg::ConstantRange GetConstantRange(xenos::ShaderType type) const {
     return Get<reg::ConstantRange>(type == xenos::ShaderType::kVertex ? reg::SQ_VS_CONST
                                                                       : reg::SQ_PS_CONST);
+  }
+
+  // Of a draw that has one.
+  IndexBufferInfo GetIndexBuffer() const {
+    const auto draw = Get<reg::DrawInitiator>();
+    const auto buffer = Get<reg::DmaSize>();
+    const uint32_t index_size = xenos::IndexSize(draw.index_format);
+    return {.format = draw.index_format,
+            .endianness = buffer.endian,
+            .count = draw.index_count,
+            .guest_base = (*this)[reg::VGT_DMA_BASE] & ~(index_size - 1),
+            .length = uint64_t{buffer.index_count} * index_size};
   }
 
   template <class T = std::array<float, 4>>

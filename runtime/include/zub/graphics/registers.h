@@ -327,6 +327,14 @@ static_assert(Word<ColorControl>);
 
 // One for each target: kBlendControlRegisters.
 struct BlendControl {
+  // Whether the result can be another than the source.
+  constexpr bool blends() const {
+    using enum xenos::BlendFactor;
+    using enum xenos::BlendOp;
+    return color_source != kOne || color_dest != kZero || color_op != kAdd ||
+           alpha_source != kOne || alpha_dest != kZero || alpha_op != kAdd;
+  }
+
   xenos::BlendFactor color_source : 5;
   xenos::BlendOp color_op : 3;
   xenos::BlendFactor color_dest : 5;
@@ -340,6 +348,14 @@ static_assert(Word<BlendControl>);
 
 struct DepthControl {
   static constexpr Index kIndex = RB_DEPTHCONTROL;
+
+  // Whether what lies there can take samples away. For primitives without faces.
+  constexpr bool tests() const {
+    using enum xenos::CompareFunction;
+    return (depth_test_enable && depth_function != kAlways) ||
+           (stencil_enable && stencil_function != kAlways);
+  }
+
   uint32_t stencil_enable : 1;
   uint32_t depth_test_enable : 1;
   uint32_t depth_write_enable : 1;

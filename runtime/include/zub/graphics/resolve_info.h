@@ -9,15 +9,9 @@
 #include <cstdint>
 #include <optional>
 
+#include "zub/graphics/guest_memory_reader.h"
 #include "zub/graphics/register_file.h"
 #include "zub/graphics/resolution_scale.h"
-
-namespace zub::memory {
-class Memory;
-}
-namespace zub::graphics {
-class TraceWriter;
-}
 
 namespace zub::graphics::draw_util {
 
@@ -143,14 +137,15 @@ struct ResolveInfo {
 
 struct ResolveOptions {
   ResolutionScale scale;
-  // The host keeps -32 to 32 of the 16-bit fixed-point formats as -1 to 1.
+  // What has the bits for 32 in the guest's 16-bit fixed-point formats is 1 in the host's targets.
   bool rg16_range_reduced = false;
   bool rgba16_range_reduced = false;
 };
 
 // Of the resolve in the registers. Nothing, after a message, when it cannot be done.
-std::optional<ResolveInfo> GetResolveInfo(const RegisterFile& regs, const memory::Memory& memory,
-                                          TraceWriter* trace_writer, const ResolveOptions& options);
+std::optional<ResolveInfo> GetResolveInfo(const RegisterFile& regs,
+                                          const GuestMemoryReader& memory_reader,
+                                          const ResolveOptions& options);
 
 // The nearest choice that the surface has samples for. Depth is never averaged.
 xenos::CopySampleSelect SanitizeResolveSampleSelect(xenos::CopySampleSelect select,

@@ -7,16 +7,11 @@
 #include <cstdint>
 #include <span>
 
+#include "zub/graphics/guest_memory_reader.h"
 #include "zub/graphics/pipeline/shader/ucode.h"
 #include "zub/graphics/register_file.h"
 
-namespace zub::memory {
-class Memory;
-}
-
 namespace zub::graphics {
-
-class TraceWriter;
 
 class ShaderInterpreter {
  public:
@@ -29,9 +24,8 @@ class ShaderInterpreter {
     virtual void Export(uint32_t export_register, const Vector& value, uint32_t component_mask) = 0;
   };
 
-  ShaderInterpreter(const RegisterFile& register_file, const memory::Memory& memory,
-                    TraceWriter* trace_writer)
-      : register_file_(register_file), memory_(memory), trace_writer_(trace_writer) {}
+  ShaderInterpreter(const RegisterFile& register_file, const GuestMemoryReader& memory_reader)
+      : register_file_(register_file), memory_reader_(memory_reader) {}
 
   // The microcode is in host order, and stays the caller's.
   void SetShader(xenos::ShaderType type, std::span<const uint32_t> microcode) {
@@ -50,8 +44,7 @@ class ShaderInterpreter {
   class Invocation;
 
   const RegisterFile& register_file_;
-  const memory::Memory& memory_;
-  TraceWriter* const trace_writer_;
+  const GuestMemoryReader memory_reader_;
   ExportSink* export_sink_ = nullptr;
   xenos::ShaderType shader_type_ = xenos::ShaderType::kVertex;
   std::span<const uint32_t> microcode_;

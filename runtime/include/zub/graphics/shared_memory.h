@@ -48,8 +48,10 @@ class SharedMemory {
   // After it has written.
   void RangeWrittenByGpu(uint32_t start, uint32_t length);
   // Brings what the GPU has written to guest memory too. The buffer's copy stays the one that
-  // counts. What would lie behind physical memory is left out.
-  void DeliverToGuest(uint32_t address, const uint8_t* data, uint32_t length);
+  // counts, unless the guest has written to the page since: then what is still as `before`, if that
+  // is given, is the guest's. What would lie behind physical memory is left out.
+  void DeliverToGuest(uint32_t address, const uint8_t* data, uint32_t length,
+                      const uint8_t* before = nullptr);
   // After a packet has written guest memory. What the GPU has written beside it stays.
   void RangeWrittenByPacket(uint32_t start, uint32_t length);
   // Whether a page of the range is newer in the buffer than in guest memory.

@@ -19,6 +19,9 @@ class GraphicsProvider {
   // Null on failure. What they make has to be destroyed before the provider.
   virtual std::unique_ptr<Presenter> BuildPresenter(HostGpuLossCallback on_gpu_loss) = 0;
   virtual std::unique_ptr<ImmediateDrawer> BuildImmediateDrawer() = 0;
+
+  // Without a graphics card.
+  virtual bool DrawsOnProcessor() const = 0;
 };
 
 }  // namespace zub::ui

@@ -19,10 +19,11 @@ constexpr uint32_t kVectorSize = 16;
 }  // namespace
 
 D3D12PrimitiveProcessor::D3D12PrimitiveProcessor(const RegisterFile& register_file,
-                                                 memory::Memory& memory, TraceWriter& trace_writer,
+                                                 memory::Memory& memory,
+                                                 const GuestMemoryReader& memory_reader,
                                                  SharedMemory& shared_memory,
                                                  D3D12CommandProcessor& command_processor)
-    : PrimitiveProcessor(register_file, memory, trace_writer, shared_memory),
+    : PrimitiveProcessor(register_file, memory, memory_reader, shared_memory),
       command_processor_(command_processor) {}
 
 D3D12PrimitiveProcessor::~D3D12PrimitiveProcessor() = default;

@@ -1,7 +1,8 @@
 // Copies colour by way of numbers: decodes the samples, averages and scales them, and encodes the
 // result in the texture's format.
 //
-// Variants: BYTES_LOG2 0 to 4; SCALED.
+// Variants: BYTES_LOG2 0 to 4; SCALED; ONLY_8888, where source and texture have that format: software
+// drivers compute all cases of a switch.
 #include "resolve_copy.hlsli"
 
 Buffer<uint> yv_resolve_edram : register(t0);
@@ -26,6 +27,12 @@ static const uint k_8_8_8_8_AS_16_16_16_16 = 50;
 static const uint k_2_10_10_10_AS_16_16_16_16 = 54;
 static const uint k_10_11_11_AS_16_16_16_16 = 55;
 static const uint k_11_11_10_AS_16_16_16_16 = 56;
+
+#ifdef ONLY_8888
+uint TextureFormat() { return k_8_8_8_8; }
+#else
+uint TextureFormat() { return DestFormat(); }
+#endif
 
 static const uint kPixelsPerThread = BYTES_LOG2 == 0 ? 8 : BYTES_LOG2 == 4 ? 2 : 4;
 
@@ -150,14 +157,14 @@ uint4 UnormBits(uint format) {
 // A pixel of up to 32 bits.
 uint Encode(float4 color) {
   if (BYTES_LOG2 == 0) return PackUnorm(color, uint4(8, 0, 0, 0));
-  const uint4 bits = UnormBits(DestFormat());
+  const uint4 bits = UnormBits(TextureFormat());
   if (bits.r != 0) return PackUnorm(color, bits);
   if (BYTES_LOG2 == 1) return f32tof16(color.r);
-  return DestFormat() == k_16_16_FLOAT ? PackHalves(color.rg) : asuint(color.r);
+  return TextureFormat() == k_16_16_FLOAT ? PackHalves(color.rg) : asuint(color.r);
 }
 
 uint2 Encode64(float4 color) {
-  switch (DestFormat()) {
+  switch (TextureFormat()) {
     case k_16_16_16_16:
       return uint2(PackUnorm16(color.rg), PackUnorm16(color.ba));
     case k_16_16_16_16_FLOAT:
@@ -170,9 +177,14 @@ uint2 Encode64(float4 color) {
 [numthreads(8, 8, 1)]
 void main(uint3 thread : SV_DispatchThreadID, uint3 group : SV_GroupID) {
   Region region = CopiedRegion();
+#ifdef ONLY_8888
+  region.format = kTarget_8_8_8_8;
+  region.surface.words_per_sample_log2 = 0;
+#else
   // It adds 0. When constants alone decide about most of a shader, Mesa's software driver 22.3
   // compiles it anew for every dispatch, and never frees it.
   region.format += group.z;
+#endif
   const uint2 pixel = uint2(thread.x * kPixelsPerThread, thread.y);
   if (pixel.x >= region.width) return;
 

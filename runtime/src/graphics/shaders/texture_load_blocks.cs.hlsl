@@ -108,7 +108,7 @@ void WriteRow(uint element, uint4 left, uint4 right, uint row) {
 #endif
 }
 
-[numthreads(4, 32, 1)]
+[numthreads(8, 16, 1)]
 void main(uint3 thread : SV_DispatchThreadID) {
   if (!HasWork(thread)) return;
   const uint4 left = ReadUnit(thread, 0);

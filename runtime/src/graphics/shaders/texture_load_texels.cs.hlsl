@@ -32,7 +32,7 @@ uint4 FromFloatDepth(uint4 words) {
   return depth < (1u << 20) ? denormal : normal;
 }
 
-[numthreads(4, 32, 1)]
+[numthreads(8, 16, 1)]
 void main(uint3 thread : SV_DispatchThreadID) {
   if (!HasWork(thread)) return;
   const uint element = HostElement(thread, thread.y, yv_texture_load_size_blocks.y);

@@ -45,7 +45,7 @@ uint2 From101111(uint word) { return FromUnsigned(word, uint3(11, 11, 10)); }
 uint2 FromSigned111110(uint word) { return FromSigned(word, uint3(10, 11, 11)); }
 uint2 FromSigned101111(uint word) { return FromSigned(word, uint3(11, 11, 10)); }
 
-[numthreads(4, 32, 1)]
+[numthreads(8, 16, 1)]
 void main(uint3 thread : SV_DispatchThreadID) {
   if (!HasWork(thread)) return;
   const uint element = HostElement(thread, thread.y, yv_texture_load_size_blocks.y);

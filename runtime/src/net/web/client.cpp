@@ -46,7 +46,8 @@ bool MarkUnavailable(std::string_view label, uint32_t status) {
   state.last.Store(status, WithStatus(fmt::format("{} failed", label), status));
   state.registered.reset();
   state.looked_at = Clock::now();
-  if (!state.is_away.exchange(true)) {
+  state.is_away = true;
+  if (!std::exchange(state.is_outage_logged, true)) {
     ZUB_WARN(Sys, "XLive web client unavailable during {}", WithStatus(label, status));
   }
   return false;
@@ -182,6 +183,7 @@ bool Line::Register() const {
   state.registered = player_;
   state.looked_at = Clock::now();
   state.is_away = false;
+  state.is_outage_logged = false;
   ZUB_REQUEST_LOG(INFO, "XLive web /players registered {} ({:016X})", player_.gamertag,
                   player_.xuid);
   {
@@ -258,6 +260,7 @@ XLiveWebStatus XLiveWebClient::GetStatus(bool force) {
   if (force) {
     state.registered.reset();
     state.is_away = false;
+    state.is_outage_logged = false;
   }
   status.connected = line.Connect();
   status.registered = status.connected;

@@ -89,6 +89,7 @@ struct XLiveWebClientState {
   std::optional<Player> registered;
   uint32_t local_address = 0;
   std::string public_address;
+  bool is_outage_logged = false;
   std::map<std::string, uint32_t> refusals;  // in the log: the last status, by what was asked
   std::set<std::pair<uint32_t, uint64_t>> pruned_profiles;  // title id and xuid
 

@@ -254,6 +254,21 @@ ComPtr<IDXGIAdapter1> D3D12Provider::ChooseAdapter() {
   return nullptr;
 }
 
+// A software adapter may also stand in for the missing card, and is not marked then. Its second
+// entry is.
+bool D3D12Provider::IsSoftware(LUID adapter) const {
+  ComPtr<IDXGIAdapter1> other;
+  for (UINT i = 0; factory_->EnumAdapters1(i, other.ReleaseAndGetAddressOf()) == S_OK; ++i) {
+    DXGI_ADAPTER_DESC1 desc;
+    if (SUCCEEDED(other->GetDesc1(&desc)) && desc.Flags & DXGI_ADAPTER_FLAG_SOFTWARE &&
+        desc.AdapterLuid.LowPart == adapter.LowPart &&
+        desc.AdapterLuid.HighPart == adapter.HighPart) {
+      return true;
+    }
+  }
+  return false;
+}
+
 bool D3D12Provider::CreateDevice() {
   const ComPtr<IDXGIAdapter1> adapter = ChooseAdapter();
   if (!adapter) {
@@ -268,6 +283,7 @@ bool D3D12Provider::CreateDevice() {
     return false;
   }
   adapter_vendor_id_ = desc.VendorId;
+  draws_on_processor_ = IsSoftware(desc.AdapterLuid);
   LogAdapter(desc);
   if (FAILED(create_device_(adapter.Get(), kFeatureLevel,
                             IID_PPV_ARGS(device_.ReleaseAndGetAddressOf())))) {

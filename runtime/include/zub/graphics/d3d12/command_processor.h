@@ -194,6 +194,7 @@ class D3D12CommandProcessor final : public CommandProcessor {
   bool DropDraw(const Draw& draw, const char* reason);
   bool SkipDraw(const Draw& draw, const char* reason);
   void ChooseShaders(Draw& draw);
+  void MakeRoomForExports(const Draw& draw);
   bool RecordDraw(Draw& draw);
   bool UpdateRenderTargets(Draw& draw);
   void MarkNativeDraw(const Draw& draw);
@@ -214,6 +215,8 @@ class D3D12CommandProcessor final : public CommandProcessor {
   bool device_removed_ = false;
   bool submission_open_ = false;
   bool frame_open_ = false;
+  bool frame_lacks_draws_ = false;  // whose pipelines are being made
+  bool has_shown_picture_ = false;
   uint32_t primary_buffers_in_submission_ = 0;
   bool cache_clear_requested_ = false;
   std::atomic<bool> capture_requested_ = false;

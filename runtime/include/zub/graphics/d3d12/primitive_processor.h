@@ -20,7 +20,7 @@ class D3D12CommandProcessor;
 class D3D12PrimitiveProcessor final : public PrimitiveProcessor {
  public:
   D3D12PrimitiveProcessor(const RegisterFile& register_file, memory::Memory& memory,
-                          TraceWriter& trace_writer, SharedMemory& shared_memory,
+                          const GuestMemoryReader& memory_reader, SharedMemory& shared_memory,
                           D3D12CommandProcessor& command_processor);
   ~D3D12PrimitiveProcessor() override;
 

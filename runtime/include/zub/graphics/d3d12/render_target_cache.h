@@ -14,6 +14,7 @@
 #include "platform/d3d12.h"
 #include "zub/graphics/d3d12/render_target_settings.h"
 #include "zub/graphics/pipeline/render_target/cache.h"
+#include "zub/graphics/pipeline/texture/key.h"
 
 namespace zub::graphics::d3d12 {
 
@@ -25,7 +26,7 @@ struct TransferPipelineKey;
 
 class D3D12RenderTargetCache final : public RenderTargetCache {
  public:
-  D3D12RenderTargetCache(const RegisterFile& register_file, const memory::Memory& memory,
+  D3D12RenderTargetCache(const RegisterFile& register_file, const GuestMemoryReader& memory_reader,
                          TraceWriter& trace_writer, ResolutionScale scale,
                          D3D12CommandProcessor& command_processor, bool bindless);
   ~D3D12RenderTargetCache() override;
@@ -59,9 +60,17 @@ class D3D12RenderTargetCache final : public RenderTargetCache {
 
   // Copies and clears as the registers say. The range is what was written in guest memory; it may
   // be told even when the clear has failed.
-  bool Resolve(const memory::Memory& memory, D3D12SharedMemory& shared_memory,
+  bool Resolve(const GuestMemoryReader& memory_reader, D3D12SharedMemory& shared_memory,
                D3D12TextureCache& texture_cache, uint32_t& written_address,
                uint32_t& written_length);
+
+  // The render target that still has a texture's pixels, in the state of a non-pixel shader
+  // resource.
+  struct ResolvedTexture {
+    ID3D12Resource* resource;
+    bool has_exchanged_red_and_blue;  // against the texture
+  };
+  std::optional<ResolvedTexture> FindResolvedTexture(const TextureKey& key);
 
   // The EDRAM in traces, which have no resolution scale. After true from the first, the caller
   // waits for the submission and calls the second.

@@ -41,8 +41,9 @@ class D3D12TextureCache final : public TextureCache {
     ID3D12Resource* resource;  // in the state of a non-pixel shader resource
     D3D12_SHADER_RESOURCE_VIEW_DESC view;
     xenos::TextureFormat format;
-    uint32_t width;  // the guest's: a scaled resolve's resource is larger
+    uint32_t width;
     uint32_t height;
+    ResolutionScale scale;  // of the picture in the resource, which may be larger still
   };
 
   struct ScaledResolveRange {

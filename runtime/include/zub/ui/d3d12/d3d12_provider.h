@@ -33,6 +33,7 @@ class D3D12Provider final : public GraphicsProvider {
 
   std::unique_ptr<Presenter> BuildPresenter(HostGpuLossCallback on_gpu_loss) override;
   std::unique_ptr<ImmediateDrawer> BuildImmediateDrawer() override;
+  bool DrawsOnProcessor() const override { return draws_on_processor_; }
 
   IDXGIFactory2* GetDxgiFactory() const { return factory_.Get(); }
   ID3D12Device* GetDevice() const { return device_.Get(); }
@@ -100,6 +101,7 @@ class D3D12Provider final : public GraphicsProvider {
   bool EnableDebugLayer();
   void EnableDeviceRemovedData();
   ComPtr<IDXGIAdapter1> ChooseAdapter();
+  bool IsSoftware(LUID adapter) const;
   bool CreateDevice();
   void ConfigureInfoQueue();
   bool CreateDirectQueue();
@@ -125,6 +127,7 @@ class D3D12Provider final : public GraphicsProvider {
   ComPtr<IDXGraphicsAnalysis> graphics_analysis_;
   std::array<uint32_t, D3D12_DESCRIPTOR_HEAP_TYPE_NUM_TYPES> descriptor_sizes_{};
   uint32_t adapter_vendor_id_ = 0;
+  bool draws_on_processor_ = false;
   Features features_;
 };
 

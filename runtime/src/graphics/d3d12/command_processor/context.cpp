@@ -99,7 +99,7 @@ bool D3D12CommandProcessor::SetupMemories() {
   shared_memory_ = std::make_unique<D3D12SharedMemory>(*this, memory_, trace_writer_);
   if (!Require(shared_memory_->Initialize(), "shared memory")) return false;
   render_target_cache_ = std::make_unique<D3D12RenderTargetCache>(
-      register_file_, memory_, trace_writer_, scale, *this, bindless_);
+      register_file_, memory_reader_, trace_writer_, scale, *this, bindless_);
   if (!Require(render_target_cache_->Initialize(), "the render target cache")) return false;
   edram_is_rov_ = render_target_cache_->RenderTargetPathInUse() == RenderTargetPath::kRov;
   if (bindless_) WriteSystemViews();
@@ -110,7 +110,7 @@ bool D3D12CommandProcessor::SetupDrawing() {
   root_signatures_ = std::make_unique<RootSignatures>(provider_, bindless_, edram_is_rov_);
   if (!root_signatures_->Initialize()) return false;
   primitive_processor_ = std::make_unique<D3D12PrimitiveProcessor>(
-      register_file_, memory_, trace_writer_, *shared_memory_, *this);
+      register_file_, memory_, memory_reader_, *shared_memory_, *this);
   if (!Require(primitive_processor_->CreateResources(), "the geometric primitive processor")) {
     return false;
   }

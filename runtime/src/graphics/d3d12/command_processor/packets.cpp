@@ -4,6 +4,7 @@
 #include <fmt/ranges.h>
 
 #include <algorithm>
+#include <utility>
 
 #include "diagnostics/frame_probes.h"
 #include "diagnostics/hitch_log.h"
@@ -24,7 +25,6 @@
 #include "zub/graphics/d3d12/texture_cache.h"
 #include "zub/graphics/graphics_system.h"
 #include "zub/ui/d3d12/d3d12_presenter.h"
-#include "zub/ui/d3d12/d3d12_util.h"
 
 namespace zub::graphics::d3d12 {
 
@@ -115,9 +115,11 @@ void D3D12CommandProcessor::SettleReadbacks() {
 
 void D3D12CommandProcessor::SettleReadbacksIn(uint32_t address, uint32_t size) {
   const SharedMemory::ByteRange range{address & xenos::kPhysicalAddressMask, size};
-  if (occlusion_queries_->AreOwedIn(range) || memexport_readback_->AreOwedIn(range)) {
-    SettleReadbacks();
-  }
+  if (!occlusion_queries_->AreOwedIn(range) && !memexport_readback_->AreOwedIn(range)) return;
+  const bool is_recording = submission_open_;
+  SettleReadbacks();
+  // A draw that reads goes on in the next one.
+  if (is_recording) BeginSubmission(true);
 }
 
 bool D3D12CommandProcessor::TrySettleReadbacks() {
@@ -137,8 +139,8 @@ bool D3D12CommandProcessor::IssueCopy() {
   Qx4HitchScope stage(reads_back ? "D3D12.IssueCopy.ResolveReadback" : "D3D12.IssueCopy.Resolve",
                       frame_current(), number);
   uint32_t address = 0, length = 0;
-  const bool resolved =
-      render_target_cache_->Resolve(memory_, *shared_memory_, *texture_cache_, address, length);
+  const bool resolved = render_target_cache_->Resolve(memory_reader_, *shared_memory_,
+                                                      *texture_cache_, address, length);
   stage.End();
   probes_->CountResolve(resolved, address, length);
 
@@ -153,7 +155,9 @@ void D3D12CommandProcessor::IssueSwap(uint32_t front_buffer_address, uint32_t wi
                .packet_size = {width, height}};
   swap.is_probed = FrameProbes::IsProbeSwap(swap.index);
   const Qx4HitchScope whole("D3D12.IssueSwap", frame_current(), swap.index);
-  Present(swap);
+  // A start is black until there is a whole picture.
+  has_shown_picture_ |= !std::exchange(frame_lacks_draws_, false);
+  if (has_shown_picture_) Present(swap);
   // Shown or not, the frame is over: only that gives its memory back.
   EndSubmission(true);
 }
@@ -173,7 +177,7 @@ void D3D12CommandProcessor::Present(Swap& swap) {
   if (!RequestSwapTexture(swap)) return;
   if (swap.is_probed) probes_->LogSwap(swap);
 
-  const ui::PixelSize size = ui::d3d12::util::SizeOf(*swap.texture);
+  const ui::PixelSize size = swap.texture_size;
   swap.output_size = {
       ComputeOutputExtent(size.width, swap.packet_size.width, swap.unscaled_size.width),
       ComputeOutputExtent(size.height, swap.packet_size.height, swap.unscaled_size.height)};
@@ -206,6 +210,7 @@ bool D3D12CommandProcessor::RequestSwapTexture(Swap& swap) {
   swap.view = texture->view;
   swap.format = texture->format;
   swap.unscaled_size = {texture->width, texture->height};
+  swap.texture_size = {texture->width * texture->scale.x, texture->height * texture->scale.y};
   return true;
 }
 

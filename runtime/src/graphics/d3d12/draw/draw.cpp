@@ -98,8 +98,19 @@ bool D3D12CommandProcessor::IssueDraw(PrimitiveType primitive_type, uint32_t ind
     return true;
   }
   occlusion_queries_->MakeRoom();
+  if (draw.uses_memexport) MakeRoomForExports(draw);
   if (!BeginSubmission(true)) return DropDraw(draw, "BeginSubmission failed");
   return RecordDraw(draw);
+}
+
+void D3D12CommandProcessor::MakeRoomForExports(const Draw& draw) {
+  const auto ranges = residency_->FindMemexportRanges(draw);
+  // The title's own renderer reads its textures from guest memory.
+  const bool is_drawn_from = present_suppressed();
+  const bool is_read_back =
+      is_drawn_from || ShouldReadbackMemexport(FLAGS(d3d12_readback_memexport));
+  memexport_readback_->MakeRoom(is_read_back ? ranges : MemexportReadback::Ranges(),
+                                FLAGS(readback_memexport_fast) && !is_drawn_from);
 }
 
 bool D3D12CommandProcessor::skips_raster() const {
@@ -152,6 +163,8 @@ bool D3D12CommandProcessor::RecordDraw(Draw& draw) {
   const PipelineCache::Pipeline* pipeline = pipeline_cache_->ConfigurePipeline(draw, translations);
   if (!pipeline) return DropDraw(draw, "pipeline configuration failed");
   if (!pipeline->root_signature || (!pipeline->state && FLAGS(async_shader_compilation))) {
+    // One that could not be made will never be there.
+    frame_lacks_draws_ |= pipeline_cache_->HasPendingPipelineCreations();
     return SkipDraw(draw, "async pipeline compilation pending");
   }
   if (debug_markers_ && pipeline->description.is_native) MarkNativeDraw(draw);
@@ -165,22 +178,18 @@ bool D3D12CommandProcessor::RecordDraw(Draw& draw) {
     return DropDraw(draw, failure);
   }
   stage.Next("D3D12.IssueDraw.MemexportResidency");
-  if (const char* failure = residency_->RequestMemexportRanges(draw)) {
-    return DropDraw(draw, failure);
+  if (draw.uses_memexport) {
+    if (const char* failure = residency_->RequestMemexportRanges()) return DropDraw(draw, failure);
+    memexport_readback_->BeginDraw();
   }
 
   stage.Next("D3D12.IssueDraw.Topology");
   if (const char* failure = ApplyTopology(draw)) return DropDraw(draw, failure);
   if (const char* failure = RecordDrawCommand(draw, stage)) return DropDraw(draw, failure);
-  if (!draw.uses_memexport) return true;
-
-  residency_->MarkMemexportRangesWritten();
-  // The title's own renderer reads its textures from guest memory.
-  const bool is_drawn_from = present_suppressed();
-  if (is_drawn_from || ShouldReadbackMemexport(FLAGS(d3d12_readback_memexport))) {
+  if (draw.uses_memexport) {
+    residency_->MarkMemexportRangesWritten();
     stage.Next("D3D12.IssueDraw.MemexportReadback");
-    const bool may_lag = FLAGS(readback_memexport_fast) && !is_drawn_from;
-    memexport_readback_->ReadBack(residency_->memexport_ranges(), may_lag);
+    memexport_readback_->EndDraw();
   }
   return true;
 }

@@ -53,15 +53,17 @@ const char* MemoryResidency::RequestVertexBuffer(uint32_t constant) {
   return nullptr;
 }
 
-const char* MemoryResidency::RequestMemexportRanges(const Draw& draw) {
+std::span<const draw_util::MemExportRange> MemoryResidency::FindMemexportRanges(const Draw& draw) {
   memexport_ranges_.clear();
-  if (!draw.uses_memexport) return nullptr;
   for (const Shader* shader : {draw.vertex_shader, draw.pixel_shader}) {
     if (shader && shader->memexport_eM_written()) {
       draw_util::AddMemExportRanges(regs_, *shader, memexport_ranges_);
     }
   }
+  return memexport_ranges_;
+}
 
+const char* MemoryResidency::RequestMemexportRanges() {
   for (const auto& [base, size] : memexport_ranges_) {
     if (!shared_memory_.EnsureRangeUploaded(base * 4, size)) {
       ZUB_ERROR(Gpu,

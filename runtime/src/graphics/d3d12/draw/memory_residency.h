@@ -24,10 +24,11 @@ class MemoryResidency {
 
   // Null, or why the draw has to be dropped.
   const char* RequestVertexBuffers(const Shader& vertex_shader);
-  const char* RequestMemexportRanges(const Draw& draw);
+  const char* RequestMemexportRanges();
 
-  // Of the last request. None when they cannot be told: then all of memory counts as written.
-  std::span<const draw_util::MemExportRange> memexport_ranges() const { return memexport_ranges_; }
+  // What the draw may export to. None when that cannot be told: then all of memory counts as
+  // written.
+  std::span<const draw_util::MemExportRange> FindMemexportRanges(const Draw& draw);
   void MarkMemexportRangesWritten();
 
  private:

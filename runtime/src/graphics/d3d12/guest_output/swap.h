@@ -21,6 +21,7 @@ struct Swap {
   D3D12_SHADER_RESOURCE_VIEW_DESC view{};
   xenos::TextureFormat format{};
   ui::PixelSize unscaled_size;
+  ui::PixelSize texture_size;  // of the picture: the resource may be larger
 
   ui::PixelSize output_size;
 };

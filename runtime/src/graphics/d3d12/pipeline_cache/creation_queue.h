@@ -31,6 +31,7 @@ class CreationQueue {
   bool has_threads() const { return !threads_.empty(); }
 
   void Add(uint32_t priority, Job job);
+  bool HasJobs();  // waiting or in work
 
   // The command thread: does what no other has taken.
   void DrainCreationQueue();

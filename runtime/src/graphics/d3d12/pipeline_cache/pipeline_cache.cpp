@@ -40,6 +40,19 @@ uint32_t CreationPriority(const PipelineCache::Pipeline& pipeline, uint32_t writ
   return targets ? 2 + (targets & 1) : shader.writes_depth();
 }
 
+// Most draws can be left out until their pipelines have been made, and appear a moment later.
+// Others take more with them than their own pixels. A depth pass decides on what is drawn after it,
+// and exports may be read for long. What neither tests nor blends is a clear, a background or a
+// filter: without it, the bits are shown that the EDRAM has held for something else.
+bool IsNeededAtOnce(const RegisterFile& regs, const Draw& draw) {
+  if (!draw.pixel_shader || draw.uses_memexport) return true;
+  if (draw.depth_control.tests()) return false;
+  for (uint32_t i = 0; i < xenos::kColorTargetCount; ++i) {
+    if (draw.color_mask_of(i) && regs.GetBlendControl(i).blends()) return false;
+  }
+  return true;
+}
+
 uint32_t WrittenTargets(const Draw& draw) {
   uint32_t targets = 0;
   for (uint32_t i = 0; i < xenos::kColorTargetCount; ++i) {
@@ -100,9 +113,8 @@ const PipelineCache::Pipeline* PipelineCache::ConfigurePipeline(const Draw& draw
     description.pixel_shader_modification = translations.pixel->modification();
   }
 
-  // A missing depth pass would spoil more than its own pixels.
-  const bool is_asynchronous = FLAGS(async_shader_compilation) && draw.pixel_shader &&
-                               creation_queue_.has_threads() &&
+  const bool is_asynchronous = FLAGS(async_shader_compilation) && creation_queue_.has_threads() &&
+                               !IsNeededAtOnce(processor_.register_file(), draw) &&
                                !native_pipelines_.WantsColorDraw(draw);
   if (!is_asynchronous && draw.can_rasterize && FLAGS(qx4_native_shader_cache)) {
     if (!TranslateNow(translations)) return nullptr;
@@ -110,29 +122,15 @@ const PipelineCache::Pipeline* PipelineCache::ConfigurePipeline(const Draw& draw
   }
 
   Pipeline* pipeline = FindPipeline(description);
-  if (pipeline && (is_asynchronous || pipeline->root_signature)) return pipeline;
-
-  ID3D12RootSignature* root_signature = nullptr;
-  if (!is_asynchronous) {
-    if (!TranslateNow(translations)) return nullptr;
-    root_signature = FindRootSignature(description, translations);
-    if (!root_signature) return nullptr;
+  if (!pipeline) {
+    if (!is_asynchronous && !TranslateNow(translations)) return nullptr;
+    pipeline = &AddPipeline(description, translations);
+    if (is_asynchronous) QueueCreation(*pipeline, WrittenTargets(draw));
+    if (storage_ && !description.is_native) storage_->Add(description);
   }
-  // It is queued from a time when creation was asynchronous.
-  if (pipeline) {
-    pipeline->root_signature = root_signature;
-    return pipeline;
-  }
-
-  pipeline = &AddPipeline(description, translations);
-  if (is_asynchronous) {
-    QueueCreation(*pipeline, WrittenTargets(draw));
-  } else {
-    pipeline->root_signature = root_signature;
-    CreateStateObject(*pipeline);
-  }
-  if (storage_ && !description.is_native) storage_->Add(description);
-  return pipeline;
+  if (is_asynchronous) return pipeline;
+  if (!pipeline->state) Create(*pipeline, compiler_.own_tools(), false);
+  return pipeline->root_signature ? pipeline : nullptr;
 }
 
 // Asynchronously made ones have no draws yet, and others may have been queued before the setting
@@ -188,15 +186,18 @@ ID3D12RootSignature* PipelineCache::FindRootSignature(const PipelineDescription&
 }
 
 void PipelineCache::QueueCreation(Pipeline& pipeline, uint32_t written_targets) {
-  creation_queue_.Add(CreationPriority(pipeline, written_targets),
-                      [this, &pipeline](TranslationTools& tools) {
-                        if (!Translate(pipeline.shaders, tools, true)) return;
-                        if (ID3D12RootSignature* root_signature =
-                                FindRootSignature(pipeline.description, pipeline.shaders)) {
-                          pipeline.root_signature = root_signature;
-                          CreateStateObject(pipeline);
-                        }
-                      });
+  creation_queue_.Add(
+      CreationPriority(pipeline, written_targets),
+      [this, &pipeline](TranslationTools& tools) { Create(pipeline, tools, true); });
+}
+
+// Once. Whoever comes second waits for it: a draw may need at once what an earlier one has queued.
+void PipelineCache::Create(Pipeline& pipeline, TranslationTools& tools, bool is_queued) {
+  std::call_once(pipeline.creation, [&] {
+    if (!Translate(pipeline.shaders, tools, is_queued)) return;
+    pipeline.root_signature = FindRootSignature(pipeline.description, pipeline.shaders);
+    if (pipeline.root_signature) CreateStateObject(pipeline);
+  });
 }
 
 void PipelineCache::CreateStateObject(Pipeline& pipeline) {

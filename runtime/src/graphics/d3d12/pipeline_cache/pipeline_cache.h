@@ -8,6 +8,7 @@
 #include <cstdint>
 #include <filesystem>
 #include <memory>
+#include <mutex>
 #include <span>
 #include <unordered_map>
 #include <vector>
@@ -40,6 +41,7 @@ class PipelineCache {
     Translations shaders{};
     std::span<const uint32_t> geometry_shader;
 
+    std::once_flag creation;
     // Null until the shaders have been translated. It is set before the state.
     std::atomic<ID3D12RootSignature*> root_signature = nullptr;
     // Null until it has been created, and for good when that has failed.
@@ -58,6 +60,8 @@ class PipelineCache {
   Translations FindTranslations(const Draw& draw);
   // Null when the draw cannot be drawn. Another thread may still be working on it.
   const Pipeline* ConfigurePipeline(const Draw& draw, Translations translations);
+
+  bool HasPendingPipelineCreations() { return creation_queue_.HasJobs(); }
 
   // Before the draws of a submission are given to the GPU.
   void EndSubmission();
@@ -87,6 +91,7 @@ class PipelineCache {
   ID3D12RootSignature* FindRootSignature(const PipelineDescription& description,
                                          Translations translations);
   void QueueCreation(Pipeline& pipeline, uint32_t written_targets);
+  void Create(Pipeline& pipeline, TranslationTools& tools, bool is_queued);
   // Afterwards every pipeline has been created, or has failed.
   void AwaitCreations();
   void CreateStateObject(Pipeline& pipeline);

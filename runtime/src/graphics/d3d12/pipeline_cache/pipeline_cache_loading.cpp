@@ -125,12 +125,7 @@ void PipelineCache::LoadPipelines(const ShaderStorage::Contents& stored, bool bl
         FindValidTranslation(xenos::ShaderType::kPixel, description.pixel_shader_hash,
                              description.pixel_shader_modification)};
     if (!translations.vertex || (description.pixel_shader_hash && !translations.pixel)) continue;
-    ID3D12RootSignature* root_signature = FindRootSignature(description, translations);
-    if (!root_signature) continue;
-
-    Pipeline& pipeline = AddPipeline(description, translations);
-    pipeline.root_signature = root_signature;
-    QueueCreation(pipeline, UsedTargets(description));
+    QueueCreation(AddPipeline(description, translations), UsedTargets(description));
     ++count;
   }
   creation_queue_.DrainCreationQueue();

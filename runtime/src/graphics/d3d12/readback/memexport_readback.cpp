@@ -10,26 +10,57 @@
 
 namespace zub::graphics::d3d12 {
 
-void MemexportReadback::ReadBack(Ranges ranges, bool may_lag) {
+void MemexportReadback::MakeRoom(Ranges ranges, bool may_lag) {
+  ranges_ = ranges;
+  destination_ = nullptr;
+  slot_ = nullptr;
   uint64_t total = 0;
   for (const auto& range : ranges) total += range.size;
   if (total == 0 || total > UINT32_MAX) return;
-  if (may_lag) {
-    MemexportReadbackFast(ranges, LowHalf(total));
-  } else {
-    MemexportReadbackFull(ranges, LowHalf(total));
+  if (may_lag) MakeRoomToLag(LowHalf(total));
+  if (destination_) return;
+
+  if (2 * total > buffer_.size - owed_size_) {
+    Settle();
+    if (!owed_.empty() || !RequestReadbackBuffer(2 * total)) return;
   }
+  destination_ = &buffer_;
 }
 
-void MemexportReadback::MemexportReadbackFull(Ranges ranges, uint32_t total) {
-  if (total > buffer_.size - owed_size_) {
-    Settle();
-    if (!RequestReadbackBuffer(total) || !processor_.BeginSubmission(true)) return;
+// Delivers an earlier draw's bytes when they are there.
+void MemexportReadback::MakeRoomToLag(uint32_t total) {
+  const Qx4HitchScope stage("D3D12.MemexportReadback.FastPath", processor_.frame_current(), total);
+  ReadbackCache::Entry& entry = cache_.Use(ranges_.front().base, total);
+  // Draws with other ranges can have the same first one and the same total.
+  const ReadbackCache::Slot* earlier = cache_.FindNewestFilled(entry, ranges_);
+  if (earlier) Deliver(ranges_, earlier->buffer);
+  has_earlier_ = earlier != nullptr;
+
+  ReadbackCache::Slot& slot = entry.written();
+  if (!slot.buffer.data) {
+    slot.buffer = ReadbackBuffer::Create(processor_.provider(), 2 * ReadbackAllocationSize(total));
   }
-  Copy(ranges, buffer_, owed_size_);
-  owed_.insert(owed_.end(), ranges.begin(), ranges.end());
-  owed_size_ += total;
-  last_submission_ = processor_.submission_current();
+  if (!slot.buffer.data) return;
+  slot_ = &slot;
+  destination_ = &slot.buffer;
+}
+
+void MemexportReadback::BeginDraw() {
+  if (destination_) Record(Copy::kBefore);
+}
+
+void MemexportReadback::EndDraw() {
+  if (!destination_) return;
+  Record(Copy::kAfter);
+  if (!slot_) {
+    owed_.insert(owed_.end(), ranges_.begin(), ranges_.end());
+    for (const auto& range : ranges_) owed_size_ += 2 * range.size;
+    last_submission_ = processor_.submission_current();
+    return;
+  }
+  slot_->submission = processor_.submission_current();
+  slot_->ranges.assign(ranges_.begin(), ranges_.end());
+  if (!has_earlier_ && processor_.AwaitAllSubmissions()) Deliver(ranges_, slot_->buffer);
 }
 
 bool MemexportReadback::AreOwedIn(SharedMemory::ByteRange range) const {
@@ -57,25 +88,7 @@ bool MemexportReadback::TrySettle() {
   return true;
 }
 
-void MemexportReadback::MemexportReadbackFast(Ranges ranges, uint32_t total) {
-  const Qx4HitchScope stage("D3D12.MemexportReadback.FastPath", processor_.frame_current(), total);
-  ReadbackCache::Entry& entry = cache_.Use(ranges.front().base, total);
-  // Draws with other ranges can have the same first one and the same total.
-  const ReadbackCache::Slot* earlier = cache_.FindNewestFilled(entry, ranges);
-  if (earlier) Deliver(ranges, earlier->buffer);
-
-  ReadbackCache::Slot& slot = entry.written();
-  if (!slot.buffer.data) {
-    slot.buffer = ReadbackBuffer::Create(processor_.provider(), ReadbackAllocationSize(total));
-  }
-  if (!slot.buffer.data) return MemexportReadbackFull(ranges, total);
-  Copy(ranges, slot.buffer, 0);
-  slot.submission = processor_.submission_current();
-  slot.ranges.assign(ranges.begin(), ranges.end());
-  if (!earlier && processor_.AwaitAllSubmissions()) Deliver(ranges, slot.buffer);
-}
-
-bool MemexportReadback::RequestReadbackBuffer(uint32_t size) {
+bool MemexportReadback::RequestReadbackBuffer(uint64_t size) {
   if (size <= buffer_.size) return true;
   const uint64_t rounded = RoundUp(size, 16 << 20);
   ReadbackBuffer buffer = ReadbackBuffer::Create(processor_.provider(), rounded);
@@ -87,18 +100,20 @@ bool MemexportReadback::RequestReadbackBuffer(uint32_t size) {
   return true;
 }
 
-void MemexportReadback::Copy(Ranges ranges, const ReadbackBuffer& buffer, uint64_t offset) {
-  for (const auto& [base, size] : ranges) {
-    processor_.shared_memory().CopyTo(buffer.resource.Get(), offset, {base * 4, size});
-    offset += size;
+void MemexportReadback::Record(Copy copy) {
+  uint64_t offset = slot_ ? 0 : owed_size_;
+  for (const auto& [base, size] : ranges_) {
+    processor_.shared_memory().CopyTo(destination_->resource.Get(),
+                                      offset + (copy == Copy::kAfter ? size : 0), {base * 4, size});
+    offset += 2 * size;
   }
 }
 
 void MemexportReadback::Deliver(Ranges ranges, const ReadbackBuffer& buffer) const {
-  const uint8_t* data = buffer.data;
+  const uint8_t* before = buffer.data;
   for (const auto& [base, size] : ranges) {
-    processor_.shared_memory().DeliverToGuest(base * 4, data, size);
-    data += size;
+    processor_.shared_memory().DeliverToGuest(base * 4, before + size, size, before);
+    before += 2 * size;
   }
 }
 

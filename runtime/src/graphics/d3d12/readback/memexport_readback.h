@@ -1,4 +1,8 @@
 // Gives the CPU what shaders have exported to memory.
+//
+// A draw tells which streams it may write, but not what it writes of them. So they are copied
+// before it and after it: where the guest has written meanwhile, only what differs comes from the
+// draw.
 #pragma once
 
 #include <cstdint>
@@ -18,9 +22,11 @@ class MemexportReadback {
 
   void OnFrameBegin() { cache_.PruneReadbackCache(); }
 
-  // After the draw that writes the ranges. `may_lag`: by a draw, where that saves waiting. Without,
-  // they arrive when they are settled.
-  void ReadBack(Ranges ranges, bool may_lag);
+  // Before a draw that writes the ranges begins to be recorded, and around its command. `may_lag`:
+  // by a draw, where that saves waiting. Without, they arrive when they are settled.
+  void MakeRoom(Ranges ranges, bool may_lag);
+  void BeginDraw();
+  void EndDraw();
 
   // Whether something there is still to be delivered.
   bool AreOwedIn(SharedMemory::ByteRange range) const;
@@ -30,17 +36,23 @@ class MemexportReadback {
   bool TrySettle();
 
  private:
-  void MemexportReadbackFull(Ranges ranges, uint32_t total);
-  // Delivers an earlier draw's bytes when they are there, and else waits.
-  void MemexportReadbackFast(Ranges ranges, uint32_t total);
+  // Of a range's two copies, which lie side by side.
+  enum class Copy { kBefore, kAfter };
 
-  bool RequestReadbackBuffer(uint32_t size);
-  void Copy(Ranges ranges, const ReadbackBuffer& buffer, uint64_t offset);
+  void MakeRoomToLag(uint32_t total);
+  bool RequestReadbackBuffer(uint64_t size);
+  void Record(Copy copy);
   void Deliver(Ranges ranges, const ReadbackBuffer& buffer) const;
 
   D3D12CommandProcessor& processor_;
 
-  // The full path's.
+  // The draw's.
+  Ranges ranges_;
+  const ReadbackBuffer* destination_ = nullptr;  // null: it is not read back
+  ReadbackCache::Slot* slot_ = nullptr;          // when it may lag
+  bool has_earlier_ = false;                     // which the guest has been given
+
+  // Of those that do not lag.
   ReadbackBuffer buffer_;
   std::vector<draw_util::MemExportRange> owed_;  // in the buffer, one after the other
   uint64_t owed_size_ = 0;

@@ -27,8 +27,15 @@ class D3D12RenderTarget final : public RenderTargetCache::RenderTarget {
   ShaderView stencil_srv() const { return {stencil_srv_.GetCpuHandle()}; }
 
   // These queue a transition, if one is needed.
-  void SetState(D3D12_RESOURCE_STATES state) { resource_.UseAs(state, recorder_); }
+  void SetState(D3D12_RESOURCE_STATES state) {
+    if (state == writable_state() || state == D3D12_RESOURCE_STATE_COPY_DEST) is_resolved_ = false;
+    resource_.UseAs(state, recorder_);
+  }
   void SetWritable() { SetState(writable_state()); }
+
+  // Until it may be written again.
+  bool is_resolved() const { return is_resolved_; }
+  void MarkAsResolved() { is_resolved_ = true; }
 
  private:
   friend class HostRenderTargets;
@@ -43,6 +50,7 @@ class D3D12RenderTarget final : public RenderTargetCache::RenderTarget {
 
   CommandRecorder& recorder_;
   TrackedResource resource_;
+  bool is_resolved_ = false;
   DescriptorRef draw_view_;
   DescriptorRef transfer_view_;  // where the view for draws is not exact
   DescriptorRef srv_;

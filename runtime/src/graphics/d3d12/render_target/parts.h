@@ -7,9 +7,11 @@
 #include "render_target/host_targets.h"
 #include "render_target/resolve_copies.h"
 #include "render_target/resolve_probe.h"
+#include "render_target/resolved_picture.h"
 #include "render_target/scene_probe.h"
 #include "render_target/transfers.h"
 #include "zub/graphics/d3d12/render_target_cache.h"
+#include "zub/graphics/d3d12/shared_memory.h"
 #include "zub/ui/d3d12/d3d12_upload_buffer_pool.h"
 
 namespace zub::graphics::d3d12 {
@@ -30,6 +32,7 @@ struct D3D12RenderTargetCache::Parts {
   HostRenderTargets targets{context};
   OwnershipTransfers transfers{context, edram, targets};
   RenderTargetDumps dumps{context, edram};
+  ResolvedPicture resolved_picture{context.command_processor.shared_memory()};
   SceneProbe scene_probe{context};
   // Kept for their storage.
   std::vector<ResolveSpanOwner> span_owners;

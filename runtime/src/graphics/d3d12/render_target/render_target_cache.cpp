@@ -81,11 +81,11 @@ RenderTargetSettings ChooseSettings(const D3D12Provider& provider, RenderTargetP
 }  // namespace
 
 D3D12RenderTargetCache::D3D12RenderTargetCache(const RegisterFile& register_file,
-                                               const memory::Memory& memory,
+                                               const GuestMemoryReader& memory_reader,
                                                TraceWriter& trace_writer, ResolutionScale scale,
                                                D3D12CommandProcessor& command_processor,
                                                bool bindless)
-    : RenderTargetCache(register_file, memory, &trace_writer, scale),
+    : RenderTargetCache(register_file, memory_reader, scale),
       command_processor_(command_processor),
       trace_writer_(trace_writer),
       bindless_(bindless) {}

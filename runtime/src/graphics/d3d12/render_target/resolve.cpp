@@ -5,7 +5,8 @@
 
 namespace zub::graphics::d3d12 {
 
-bool D3D12RenderTargetCache::Resolve(const memory::Memory& memory, D3D12SharedMemory& shared_memory,
+bool D3D12RenderTargetCache::Resolve(const GuestMemoryReader& memory_reader,
+                                     D3D12SharedMemory& shared_memory,
                                      D3D12TextureCache& texture_cache, uint32_t& written_address,
                                      uint32_t& written_length) {
   written_address = written_length = 0;
@@ -13,12 +14,13 @@ bool D3D12RenderTargetCache::Resolve(const memory::Memory& memory, D3D12SharedMe
   const bool is_host_path = path_ == RenderTargetPath::kRtvDsv;
   const bool is_range_reduced = is_host_path && !FLAGS(snorm16_render_target_full_range);
   const std::optional<draw_util::ResolveInfo> info = draw_util::GetResolveInfo(
-      register_file(), memory, &trace_writer_, {scale, is_range_reduced, is_range_reduced});
+      register_file(), memory_reader, {scale, is_range_reduced, is_range_reduced});
   if (!info) return false;
   if (!info->coordinates.width_div_8 || !info->height_div_8) return true;
   ResolveProbe& probe = parts_->resolve_probe;
   probe.OnBegin(*info, scale.is_scaled());
 
+  parts_->resolved_picture.Forget();
   bool copied = true;
   if (info->dest_range_length) {
     const draw_util::ResolveCopyDispatch copy = info->GetCopyShader(scale);
@@ -30,12 +32,24 @@ bool D3D12RenderTargetCache::Resolve(const memory::Memory& memory, D3D12SharedMe
       written_address = info->dest_range_start;
       written_length = info->dest_range_length;
       probe.OnCopied(written_address, written_length);
+      if (rows && !scale.is_scaled() &&
+          copy.shader == draw_util::ResolveCopyShaderIndex::kFast32bpp1x2xMsaa) {
+        parts_->resolved_picture.Keep(*info, *rows);
+      }
     }
   }
 
   const bool cleared = ClearAfterResolve(*info);
   probe.OnEnd(copied, cleared, written_address, written_length);
   return copied && cleared;
+}
+
+std::optional<D3D12RenderTargetCache::ResolvedTexture> D3D12RenderTargetCache::FindResolvedTexture(
+    const TextureKey& key) {
+  D3D12RenderTarget* const target = parts_->resolved_picture.Find(key);
+  if (!target) return std::nullopt;
+  target->SetState(D3D12_RESOURCE_STATE_NON_PIXEL_SHADER_RESOURCE);
+  return ResolvedTexture{target->resource(), parts_->resolved_picture.has_exchanged_red_and_blue()};
 }
 
 bool D3D12RenderTargetCache::PrepareSource(const draw_util::ResolveInfo& info,

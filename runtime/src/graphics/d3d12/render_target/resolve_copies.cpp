@@ -16,6 +16,8 @@
 #include "shaders/resolve_copy_full_32bpp_scaled_cs.h"
 #include "shaders/resolve_copy_full_64bpp_cs.h"
 #include "shaders/resolve_copy_full_64bpp_scaled_cs.h"
+#include "shaders/resolve_copy_full_8888_cs.h"
+#include "shaders/resolve_copy_full_8888_scaled_cs.h"
 #include "shaders/resolve_copy_full_8bpp_cs.h"
 #include "shaders/resolve_copy_full_8bpp_scaled_cs.h"
 #include "zub/core/log.h"
@@ -42,6 +44,16 @@ constexpr ScalableShader kShaders[draw_util::kResolveCopyShaderCount] = {
     {resolve_copy_full_128bpp_cs, resolve_copy_full_128bpp_scaled_cs},
 };
 
+// For kFull32bpp, of which it is the usual case.
+constexpr ScalableShader kFull8888 = {resolve_copy_full_8888_cs, resolve_copy_full_8888_scaled_cs};
+
+bool IsFull8888(const draw_util::ResolveCopyDispatch& copy) {
+  const auto source = static_cast<xenos::ColorTargetFormat>(copy.constants.edram.format);
+  return copy.shader == draw_util::ResolveCopyShaderIndex::kFull32bpp &&
+         source == xenos::ColorTargetFormat::k_8_8_8_8 &&
+         copy.constants.dest_info.format == xenos::TextureFormat::k_8_8_8_8;
+}
+
 }  // namespace
 
 bool ResolveCopies::Initialize() {
@@ -51,15 +63,17 @@ bool ResolveCopies::Initialize() {
     ZUB_ERROR(Gpu, "D3D12RenderTargetCache: Failed to create the resolve copy root signature");
     return false;
   }
+  const auto make = [&](ComputePass& pass, const ScalableShader& shader, const char* name) {
+    if (pass.Initialize(context_.device(), signature, context_.ForScale(shader), name)) return true;
+    ZUB_ERROR(Gpu, "D3D12RenderTargetCache: Failed to create {} resolve copy pipeline", name);
+    return false;
+  };
   for (size_t i = 0; i < passes_.size(); ++i) {
-    const char* name = draw_util::kResolveCopyShaderInfo[i].debug_name;
-    if (!passes_[i].Initialize(context_.device(), signature, context_.ForScale(kShaders[i]),
-                               name)) {
-      ZUB_ERROR(Gpu, "D3D12RenderTargetCache: Failed to create {} resolve copy pipeline", name);
+    if (!make(passes_[i], kShaders[i], draw_util::kResolveCopyShaderInfo[i].debug_name)) {
       return false;
     }
   }
-  return true;
+  return make(full_8888_, kFull8888, "Resolve Copy Full 8888");
 }
 
 bool ResolveCopies::Copy(const draw_util::ResolveInfo& info,
@@ -85,9 +99,9 @@ bool ResolveCopies::Copy(const draw_util::ResolveInfo& info,
                                   texture_cache);
   if (views) {
     const auto words = std::bit_cast<Constants>(constants);
-    passes_[shader].Dispatch(context_.recorder(), std::span(words).first(constant_count()),
-                             {views->destination, views->source}, copy.group_count_x,
-                             copy.group_count_y);
+    const ComputePass& pass = IsFull8888(copy) ? full_8888_ : passes_[shader];
+    pass.Dispatch(context_.recorder(), std::span(words).first(constant_count()),
+                  {views->destination, views->source}, copy.group_count_x, copy.group_count_y);
   }
   if (scratch) context_.command_processor.ReturnScratchGPUBuffer(scratch, kReadState);
   if (!views) return false;

@@ -50,6 +50,7 @@ class ResolveCopies {
   const RenderTargetContext& context_;
   EdramBuffer& edram_;
   std::array<ComputePass, draw_util::kResolveCopyShaderCount> passes_;
+  ComputePass full_8888_;
 };
 
 }  // namespace zub::graphics::d3d12

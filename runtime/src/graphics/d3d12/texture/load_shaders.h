@@ -9,8 +9,9 @@
 namespace zub::graphics::d3d12 {
 
 struct LoadShaderInfo {
-  static constexpr uint32_t kGroupWidth = 4;
-  static constexpr uint32_t kGroupHeight = 32;
+  // Software drivers run eight threads of a row at once.
+  static constexpr uint32_t kGroupWidth = 8;
+  static constexpr uint32_t kGroupHeight = 16;
   static constexpr uint32_t kDestinationElementLog2 = 4;
 
   LoadShaderIndex index;

@@ -9,6 +9,7 @@
 #include "texture.h"
 #include "zub/core/log.h"
 #include "zub/graphics/d3d12/command_processor.h"
+#include "zub/graphics/d3d12/render_target_cache.h"
 #include "zub/graphics/d3d12/shared_memory.h"
 #include "zub/graphics/pipeline/texture/flags.h"
 #include "zub/graphics/register_file.h"
@@ -114,20 +115,26 @@ std::optional<D3D12TextureCache::SwapTexture> D3D12TextureCache::RequestSwapText
   const xenos::TextureFetchConstant fetch = registers().GetTextureFetchConstant(0);
   const TextureKey key = BindingInfoFromFetchConstant(fetch).key;
   if (!key.is_valid || key.dimension != DataDimension::k2D || !key.base_page) return std::nullopt;
-  auto* texture = static_cast<D3D12Texture*>(FindOrCreateTexture(key));
-  if (!texture || !LoadTextureData(*texture)) return std::nullopt;
-  texture->UseAs(D3D12_RESOURCE_STATE_NON_PIXEL_SHADER_RESOURCE, command_processor_.recorder());
-  const uint32_t swizzle = ComposeHostSwizzle(fetch.swizzle, HostSwizzleForFormat(key));
-  return SwapTexture{
-      .resource = texture->resource(),
-      .view = {.Format = texture->format().unsigned_view,
-               .ViewDimension = D3D12_SRV_DIMENSION_TEXTURE2D,
-               .Shader4ComponentMapping = ComponentMappingOf(swizzle),
-               .Texture2D = {.MipLevels = 1}},
-      .format = key.format,
-      .width = key.width(),
-      .height = key.height(),
-  };
+  SwapTexture swap{.view = {.Format = HostFormatOf(key, provider_).unsigned_view,
+                            .ViewDimension = D3D12_SRV_DIMENSION_TEXTURE2D,
+                            .Texture2D = {.MipLevels = 1}},
+                   .format = key.format,
+                   .width = key.width(),
+                   .height = key.height()};
+  uint32_t format_swizzle = HostSwizzleForFormat(key);
+  if (const auto resolved = command_processor_.render_target_cache().FindResolvedTexture(key)) {
+    swap.resource = resolved->resource;
+    if (resolved->has_exchanged_red_and_blue) format_swizzle = MakeSwizzle(2, 1, 0, 3);
+  } else {
+    auto* texture = static_cast<D3D12Texture*>(FindOrCreateTexture(key));
+    if (!texture || !LoadTextureData(*texture)) return std::nullopt;
+    texture->UseAs(D3D12_RESOURCE_STATE_NON_PIXEL_SHADER_RESOURCE, command_processor_.recorder());
+    swap.resource = texture->resource();
+    swap.scale = ScaleOf(texture->key());
+  }
+  swap.view.Shader4ComponentMapping =
+      ComponentMappingOf(ComposeHostSwizzle(fetch.swizzle, format_swizzle));
+  return swap;
 }
 
 // Host textures

@@ -17,11 +17,10 @@ namespace zub::graphics {
 using xenos::ColorTargetFormat;
 
 RenderTargetCache::RenderTargetCache(const RegisterFile& register_file,
-                                     const memory::Memory& memory, TraceWriter* trace_writer,
-                                     ResolutionScale scale)
+                                     const GuestMemoryReader& memory_reader, ResolutionScale scale)
     : register_file_(register_file),
       scale_(scale),
-      draw_extent_estimator_(register_file, memory, trace_writer) {}
+      draw_extent_estimator_(register_file, memory_reader) {}
 
 uint32_t RenderTargetCache::ComputeRenderTargetHeight(uint32_t pitch_tiles,
                                                       xenos::MsaaSamples msaa) const {

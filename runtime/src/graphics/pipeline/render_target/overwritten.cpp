@@ -1,7 +1,7 @@
 // What a draw surely overwrites, so that nothing has to be copied there first.
 //
-// Titles clear by drawing one rectangle, nearly always right after they have changed targets: all
-// its tiles then belong to others, whose contents nobody will see.
+// Titles clear and filter by drawing one rectangle, nearly always right after they have changed
+// targets: all its tiles then belong to others, whose contents nobody will see.
 //
 // Surely means that every sample of the rectangle's pixels passes, and that nothing of it is kept:
 // colour is written in all channels and not blended, depth is always written, and stencil is
@@ -9,23 +9,25 @@
 
 #include <algorithm>
 
+#include "zub/graphics/draw_util.h"
 #include "zub/graphics/pipeline/render_target/cache.h"
 #include "zub/graphics/pipeline/shader/shader.h"
 
 namespace zub::graphics {
 namespace {
 
-using enum xenos::CompareFunction;
-
 bool AllSamplesPass(const RegisterFile& regs, reg::DepthControl depth_control,
                     const Shader* pixel_shader) {
+  // Which face is seen is not known.
+  if (depth_control.stencil_enable && depth_control.back_stencil_enable &&
+      draw_util::IsPrimitivePolygonal(regs)) {
+    return false;
+  }
   return !(pixel_shader && pixel_shader->kills_pixels()) &&
-         !regs.Get<reg::ColorControl>().AlphaAffectsCoverage() &&
-         (!depth_control.depth_test_enable || depth_control.depth_function == kAlways) &&
-         (!depth_control.stencil_enable || depth_control.stencil_function == kAlways);
+         !regs.Get<reg::ColorControl>().AlphaAffectsCoverage() && !depth_control.tests();
 }
 
-// For primitives without faces, whose samples all pass.
+// For draws whose samples all pass.
 bool ReplacesDepthAndStencil(const RegisterFile& regs, reg::DepthControl control) {
   using enum xenos::StencilOp;
   return control.depth_test_enable && control.depth_write_enable && control.stencil_enable &&
@@ -34,12 +36,7 @@ bool ReplacesDepthAndStencil(const RegisterFile& regs, reg::DepthControl control
 }
 
 bool ReplacesColor(const RegisterFile& regs, uint32_t index, uint32_t color_mask) {
-  using enum xenos::BlendFactor;
-  const reg::BlendControl blend = regs.GetBlendControl(index);
-  return (color_mask >> 4 * index & 0xF) == 0xF && blend.color_source == kOne &&
-         blend.color_dest == kZero && blend.color_op == xenos::BlendOp::kAdd &&
-         blend.alpha_source == kOne && blend.alpha_dest == kZero &&
-         blend.alpha_op == xenos::BlendOp::kAdd;
+  return (color_mask >> 4 * index & 0xF) == 0xF && !regs.GetBlendControl(index).blends();
 }
 
 }  // namespace

@@ -141,15 +141,17 @@ void DxbcShaderTranslator::WriteOutputSignature() {
   }
 
   outputs.clear();
-  if (configuration_.rov_edram) return;
+  const dxbc::SignatureElement coverage = {"SV_Coverage",        0,           SystemValue::kNone,
+                                           ComponentType::kUint, kNoRegister, 0b0001};
+  if (configuration_.rov_edram) {
+    outputs.push_back(coverage);
+    return;
+  }
   for (uint32_t i = 0; i < xenos::kColorTargetCount; ++i) {
     if (!current_shader().writes_color_target(i)) continue;
     outputs.push_back({.semantic = "SV_Target", .index = i, .register_number = i});
   }
-  if (TestsAlpha()) {
-    outputs.push_back(
-        {"SV_Coverage", 0, SystemValue::kNone, ComponentType::kUint, kNoRegister, 0b0001});
-  }
+  if (TestsAlpha()) outputs.push_back(coverage);
   if (current_shader().writes_depth() || ConvertsDepthToFloat24()) {
     outputs.push_back(
         {.semantic = OutputsDepthLessEqual() ? "SV_DepthLessEqual" : "SV_Depth", .mask = 0b0001});
@@ -213,7 +215,7 @@ void DxbcShaderTranslator::DeclarePixelShaderInterface(DxbcCodeWriter& a) {
     a.EmitDclInputPsSgv(dxbc::Input(interface_.front_face).Mask(mask), SystemValue::kIsFrontFace);
   }
   if (configuration_.rov_edram || ExportsFromFirstSample()) a.EmitDclInput(dxbc::kInputCoverage);
-  if (configuration_.rov_edram) return;
+  if (configuration_.rov_edram) return a.EmitDclOutput(dxbc::kOutputCoverage);
 
   for (uint32_t i = 0; i < xenos::kColorTargetCount; ++i) {
     if (current_shader().writes_color_target(i)) a.EmitDclOutput(dxbc::Output(i));

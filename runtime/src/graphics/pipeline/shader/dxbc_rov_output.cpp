@@ -29,16 +29,36 @@ uint32_t DxbcShaderTranslator::EdramTileSize() const {
 void DxbcShaderTranslator::EmitRovPrologue() {
   EmitRovAddresses();
 
-  // Of the host's four samples the guest's are 0, 2, 1, 3; its two are 0 and 3.
   const Reg coverage = system_.rov_state.x();
   a_.EmitIfNz(bindings_.System(&Sys::yv_sample_count_log2).x());
-  a_.EmitBfRev(coverage, dxbc::kInputCoverage);
-  a_.EmitUShr(coverage, coverage, 29);
-  a_.EmitBfi(coverage, 2, 1, coverage, dxbc::kInputCoverage);
+  EmitRovExchangeSamples(coverage, dxbc::kInputCoverage);
   a_.EmitElse();
   a_.EmitUBfe(coverage, 1, 3, dxbc::kInputCoverage);
   a_.EmitBfi(coverage, 31, 1, coverage, dxbc::kInputCoverage);
   a_.EmitEndIf();
+  // For a pixel that returns early.
+  a_.EmitMov(dxbc::kOutputCoverage, 0);
+}
+
+// Of the host's four samples the guest's are 0, 2, 1, 3; its two are 0 and 3.
+void DxbcShaderTranslator::EmitRovExchangeSamples(const Reg& result, const Src& samples) {
+  a_.EmitBfRev(result, samples);
+  a_.EmitUShr(result, result, 29);
+  a_.EmitBfi(result, 2, 1, result, samples);
+}
+
+// The host has nothing to test, and its queries would count every sample that it rasterizes.
+void DxbcShaderTranslator::EmitRovCoverageOutput() {
+  const Reg coverage = system_.rov_state.x();
+  const DxbcScratch t(temps_);
+  a_.EmitIfNz(bindings_.System(&Sys::yv_sample_count_log2).x());
+  EmitRovExchangeSamples(t.x(), coverage);
+  a_.EmitElse();
+  a_.EmitUBfe(t.x(), 1, 1, coverage);
+  a_.EmitIShl(t.x(), t.x(), 3);
+  a_.EmitBfi(t.x(), 1, 0, coverage, t.x());
+  a_.EmitEndIf();
+  a_.EmitMov(dxbc::kOutputCoverage, t.x());
 }
 
 // With a sample at (X, Y), tiles of W x H words and P words in a row of tiles, it lies at
@@ -97,6 +117,7 @@ void DxbcShaderTranslator::EmitRovAddresses() {
 
 void DxbcShaderTranslator::EmitRovPixelOutput() {
   IsRovDepthStencilEarly() ? EmitRovDeferredDepthStencilWrites() : EmitRovDepthStencilTest();
+  EmitRovCoverageOutput();
   if (depth_only_pixel_shader_) return;
 
   const DxbcScratch t(temps_);

@@ -121,8 +121,8 @@ class RenderTargetCache {
   void CollectResolveSpanOwners(TileSpan span, std::vector<ResolveSpanOwner>& owners) const;
 
  protected:
-  RenderTargetCache(const RegisterFile& register_file, const memory::Memory& memory,
-                    TraceWriter* trace_writer, ResolutionScale scale);
+  RenderTargetCache(const RegisterFile& register_file, const GuestMemoryReader& memory_reader,
+                    ResolutionScale scale);
 
   // k_8_8_8_8 when gamma targets share its resources.
   virtual xenos::ColorTargetFormat GammaRenderTargetResourceFormat() const = 0;

@@ -329,6 +329,8 @@ class DxbcShaderTranslator {
   uint32_t EdramTileSize() const;
   void EmitRovPrologue();
   void EmitRovAddresses();
+  void EmitRovExchangeSamples(const Reg& result, const Src& samples);
+  void EmitRovCoverageOutput();
   void EmitRovPixelOutput();
   void EmitRovDeferredDepthStencilWrites();
   void EmitRovColorTarget(uint32_t target);
