@@ -41,3 +41,22 @@ function(zub_shader_variant target file name)
   target_sources(${target} PRIVATE ${header})
   target_include_directories(${target} PRIVATE ${CMAKE_CURRENT_BINARY_DIR})
 endfunction()
+
+# zub_model3_shaders(<target> <name>.<stage> ...): the same for shaders of Direct3D 9, whose text is
+# described in tools/model3_assembler. Stages: vs, ps.
+function(zub_model3_shaders target)
+  foreach(file ${ARGN})
+    cmake_path(ABSOLUTE_PATH file NORMALIZE OUTPUT_VARIABLE source)
+    cmake_path(GET file FILENAME name)
+    string(REPLACE . _ name ${name})
+    set(header ${CMAKE_CURRENT_BINARY_DIR}/shaders/${name}.h)
+    add_custom_command(
+      OUTPUT ${header}
+      COMMAND assemble_model3 ${header} ${name} ${source}
+      DEPENDS assemble_model3 ${source}
+      VERBATIM)
+    target_sources(${target} PRIVATE ${header})
+  endforeach()
+  file(MAKE_DIRECTORY ${CMAKE_CURRENT_BINARY_DIR}/shaders)
+  target_include_directories(${target} PRIVATE ${CMAKE_CURRENT_BINARY_DIR})
+endfunction()

@@ -25,7 +25,8 @@ install_packages() {
 }
 
 # apt_of_suite <deb or deb-src> <suite> <apt-get's arguments>: fetches from another suite into the
-# current folder. The mirror is the machine's own, and its own package lists stay as they are.
+# current folder. The mirror is the machine's own, and its own package lists stay as they are. A
+# mirror may have stopped some time ago: lists that are signed but past their date will do.
 apt_of_suite() {
   local mirror
   mirror=$(apt-get indextargets --format '$(SITE)' 'Origin: Debian' 'Label: Debian' | head -1)
@@ -37,7 +38,8 @@ apt_of_suite() {
     >apt/sources.list
   shift 2
   local options=(-qq -o Dir::Etc::sourcelist="$PWD/apt/sources.list" -o Dir::Etc::sourceparts=-
-    -o Dir::State::lists="$PWD/apt/lists" -o Dir::Cache="$PWD/apt" -o APT::Sandbox::User=root)
+    -o Dir::State::lists="$PWD/apt/lists" -o Dir::Cache="$PWD/apt" -o APT::Sandbox::User=root
+    -o Acquire::Check-Valid-Until=false)
   apt-get "${options[@]}" update || return 1
   apt-get "${options[@]}" "$@" >/dev/null
 }

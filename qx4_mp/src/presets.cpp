@@ -104,10 +104,10 @@ void Qx4MpApp::ConfigureQx4VideoMode() {
   }
   SetQx4ConfigFlag("draw_resolution_scale_x", std::to_string(scale_x));
   SetQx4ConfigFlag("draw_resolution_scale_y", std::to_string(scale_y));
-  if (!IsAnyNonDefault({"video_mode_width", "window_width", "resolution"})) {
+  // One side alone would no longer be 16:9 with the one that the user has set.
+  if (!IsAnyNonDefault({"video_mode_width", "video_mode_height", "window_width", "window_height",
+                        "resolution"})) {
     SetQx4ConfigFlag("video_mode_width", std::to_string(output.width));
-  }
-  if (!IsAnyNonDefault({"video_mode_height", "window_height", "resolution"})) {
     SetQx4ConfigFlag("video_mode_height", std::to_string(output.height));
   }
   ZUB_INFO(Core,

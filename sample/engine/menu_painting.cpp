@@ -14,6 +14,7 @@ constexpr float kDrawnLower = kRowHeight;
 constexpr float kMargin = 16;
 constexpr float kIndent = 6;
 constexpr float kTitleSize = 36;
+constexpr float kWidestTitle = 28;  // or it would leave the panel on a display of 4:3
 constexpr float kTextSize = 15;
 constexpr float kNoteSize = 11.5f;
 
@@ -68,7 +69,8 @@ void Menu_PaintAll_body(UiContext* ui, bool over_match) {
 
 void Menu_Paint_body(UiContext* ui, Menu* menu) {
   R_DrawBox({kMenuLeft - kMargin, 0, kMenuWidth + 2 * kMargin, kScreenHeight}, kPanelColor);
-  R_DrawText(menu->title, kMenuLeft + kIndent, 64, kTitleSize, kWhite, Align::kLeft);
+  const float title_size = std::min(kTitleSize, kWidestTitle / R_WidthOf(1));
+  R_DrawText(menu->title, kMenuLeft + kIndent, 64, title_size, kWhite, Align::kLeft);
   R_DrawBox({kMenuLeft + kIndent, 106, 28, 2}, kAccentColor);
   for (Item* const item : std::span(menu->items.get(), menu->item_count)) Item_Paint(ui, item);
 }

@@ -428,6 +428,29 @@ TEST_F(App, SaysWhyItDoesNotStart) {
   EXPECT_THAT(test::ReadText("test.toml"), HasSubstr("update_data_root = \"" + here + "gone\""));
 }
 
+// With other settings the player would be another one.
+TEST_F(App, DoesNotStartWithoutTheSettingsThatAreThere) {
+  const std::string broken = "user_data_root = \"user\"\nfullscreen = perhaps\n";
+  test::WriteText("test.toml", broken);
+  testing::internal::CaptureStderr();
+  EXPECT_EQ(Run({"--game_data_root=game"}), 1);
+  EXPECT_THAT(testing::internal::GetCapturedStderr(),
+              testing::ContainsRegex("/test.toml: .*line 2"));
+  EXPECT_EQ(test::ReadText("test.toml"), broken);
+}
+
+TEST_F(App, FindsThePlayerWhenTheDesktopHasGotAFolderForDocuments) {
+  QuitAfterOneFrame();
+  setenv("HOME", std::filesystem::current_path().c_str(), 1);
+  unsetenv("XDG_CONFIG_HOME");
+  EXPECT_EQ(Run({"--game_data_root=game", "--user_data_root="}), 0);
+  const std::string player = test::ReadText("test/xuid");
+  std::filesystem::create_directory("Documents");
+  EXPECT_EQ(Run({"--game_data_root=game", "--user_data_root="}), 0);
+  EXPECT_FALSE(std::filesystem::exists("Documents/test"));
+  EXPECT_NE(player, "");
+}
+
 TEST_F(App, IsAsLargeAsItsSettingSaysWhoeverChangesIt) {
   script = {[] { test::SetFlag("fullscreen", "true"); },
             [&] {

@@ -119,10 +119,8 @@ TEST(Flags, ChangesAreReportedAndRemembered) {
 }
 
 TEST(CommandLine, SetsFlagsAndReturnsTheRest) {
-  CaptureStderr();
   EXPECT_THAT(Start({"--t_bool", "game", "--t_text", "[a,b]", "--t_int=7", "--other", "x"}),
               ElementsAre("game", "--other", "x"));
-  EXPECT_EQ(GetCapturedStderr(), "[warning] [core] Command line: unknown option --other\n");
   EXPECT_TRUE(FLAGS(t_bool));
   EXPECT_EQ(FLAGS(t_text), "[a,b]");
   EXPECT_EQ(FLAGS(t_int), 7);
@@ -147,23 +145,25 @@ TEST(CommandLine, AnEmptyValueClearsWhatTheFileSays) {
 TEST(CommandLine, OneBadOptionDoesNotTakeTheOthersWithIt) {
   const struct {
     std::vector<std::string> arguments;
-    const char* line;
+    std::string_view complaint;
   } cases[] = {
       {{"--t_int", "7", "file", "--t_text"}, "cvar: CLI11  parse error: "},
       {{"--t_int=7", "--t_bool=perhaps", "file"}, "cvar: CLI11  parse error: "},
       {{"--t_large=many", "--t_int=7", "file"},
        "[warning] [core] Command line: failed to parse --t_large=many"},
       {{"--t_ranged=5000", "--t_int=7", "file"},
-       "[warning] [core] Flag 't_ranged': value 5000 exceeds max (1000)"},
+       "[warning] [core] Flag 't_ranged': value 5000 exceeds max (1000)\n"
+       "[warning] [core] Command line: failed to parse --t_ranged=5000"},
   };
   for (const auto& c : cases) {
     ResetRegistryState();
     CaptureStderr();
     EXPECT_THAT(Start(c.arguments), ElementsAre("file"));
     const std::string output = GetCapturedStderr();
-    EXPECT_THAT(output, testing::StartsWith(c.line));
-    EXPECT_EQ(std::count(output.begin(), output.end(), '\n'), 1) << output;
+    EXPECT_THAT(output, testing::StartsWith(std::string(c.complaint)));
+    EXPECT_EQ(std::ranges::count(output, '\n'), 1 + std::ranges::count(c.complaint, '\n'));
     EXPECT_EQ(FLAGS(t_int), 7);
+    EXPECT_EQ(FLAGS(t_ranged), 35u) << "the first start would store it";
   }
 }
 
@@ -223,10 +223,10 @@ TEST(ConfigFile, ReadsBackWhatItWrote) {
   FLAGS(t_text) = "quote \" slash \\ tab \t line \r\n escape \x1B \u20AC";
   FLAGS(t_large) = ~uint64_t(0);
   FLAGS(t_double) = 100.5;
-  SaveConfig("new/folder/config.toml");
+  EXPECT_TRUE(SaveConfig("new/folder/config.toml"));
   const std::string all = GenerateConfigText();
   ResetAllFlags();
-  EXPECT_TRUE(LoadConfig("new/folder/config.toml"));
+  EXPECT_FALSE(LoadConfig("new/folder/config.toml"));
   EXPECT_EQ(GenerateConfigText(), all);
 }
 
@@ -266,10 +266,11 @@ TEST(ConfigFile, SavingLosesNothingOfTheUsers) {
   const std::string broken = "t_int = 5\nt_text = \"no end\n";
   WriteText("config.toml", broken);
   CaptureStderr();
-  EXPECT_FALSE(LoadConfig("config.toml"));
-  const std::string output = GetCapturedStderr();
-  EXPECT_THAT(output, HasSubstr("[error] [core] Failed to parse config config.toml: "));
-  EXPECT_EQ(std::count(output.begin(), output.end(), '\n'), 1) << output;
+  const auto fault = LoadConfig("config.toml");
+  ASSERT_TRUE(fault);
+  EXPECT_THAT(*fault, testing::StartsWith("Failed to parse config config.toml: "));
+  EXPECT_THAT(*fault, HasSubstr("(line 2, column "));
+  EXPECT_EQ(GetCapturedStderr(), "[error] [core] " + *fault + "\n");
   EXPECT_TRUE(zub::ReadLogCategoryLevels("config.toml").empty());
   SaveConfig("config.toml");
   EXPECT_EQ(ReadText("config.toml.broken"), broken);
@@ -277,12 +278,12 @@ TEST(ConfigFile, SavingLosesNothingOfTheUsers) {
 
   std::filesystem::permissions("config.toml", std::filesystem::perms::owner_read);
   CaptureStderr();
-  SaveConfig("config.toml");
+  EXPECT_FALSE(SaveConfig("config.toml"));
   EXPECT_EQ(GetCapturedStderr(), "[error] [core] SaveConfig: failed to open config.toml\n");
 
   WriteText("file", "not a folder");
   CaptureStderr();
-  SaveConfig("file/config.toml");
+  EXPECT_FALSE(SaveConfig("file/config.toml"));
   EXPECT_THAT(GetCapturedStderr(), testing::StartsWith("[error] [core] SaveConfig: "));
 }
 

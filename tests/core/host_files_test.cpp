@@ -17,6 +17,7 @@ namespace {
 
 using namespace zub::filesystem;
 using Path = std::filesystem::path;
+using testing::ElementsAre;
 using testing::UnorderedElementsAre;
 using zub::test::ReadText;
 using zub::test::WriteText;
@@ -184,15 +185,15 @@ TEST(HostFiles, KnowsTheProgramAndTheDocuments) {
   const Path home = std::filesystem::current_path();
   setenv("HOME", home.c_str(), 1);
   unsetenv("XDG_CONFIG_HOME");
-  EXPECT_EQ(GetUserDocumentsFolder(), home);
+  EXPECT_THAT(GetUserDocumentsFolders(), ElementsAre(home));
   std::filesystem::create_directory("Documents");
-  EXPECT_EQ(GetUserDocumentsFolder(), home / "Documents");
+  EXPECT_THAT(GetUserDocumentsFolders(), ElementsAre(home / "Documents", home));
   std::filesystem::create_directories(".config");
   std::filesystem::create_directories("Papiere");
   WriteText(".config/user-dirs.dirs", "# comment\nXDG_DOCUMENTS_DIR=\"$HOME/Papiere\"\n");
-  EXPECT_EQ(GetUserDocumentsFolder(), home / "Papiere");
+  EXPECT_THAT(GetUserDocumentsFolders(), ElementsAre(home / "Papiere", home / "Documents", home));
   unsetenv("HOME");
-  EXPECT_TRUE(GetUserDocumentsFolder().is_absolute());
+  EXPECT_TRUE(GetUserDocumentsFolders().front().is_absolute());
 }
 
 void Answer() {}

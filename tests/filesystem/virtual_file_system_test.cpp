@@ -9,6 +9,7 @@
 #include <cerrno>
 #include <csignal>
 #include <functional>
+#include <future>
 
 #include "text_files.h"
 #include "zub/filesystem/host_path_device.h"
@@ -240,17 +241,10 @@ TEST_F(MountedFolders, ACrashLeavesTheOldFiles) {
           Write(*file, "half");
           file.release();
         }
-        // Another run that still saves is left alone.
-        _Exit(NewSaves()->Recover() && ReadText("save/new") == "half" ? 0 : 2);
+        // Another copy that still saves is left alone.
+        _Exit(!NewSaves()->Recover(0) && ReadText("save/new") == "half" ? 0 : 2);
       },
       testing::ExitedWithCode(0), "");
-  {
-    // So is one that is putting the files back.
-    const auto lock = FileHandle::OpenExisting("backup/lock", FileAccess::kGenericAll);
-    ASSERT_TRUE(lock && lock->Lock());
-    EXPECT_TRUE(NewSaves()->Recover());
-    EXPECT_EQ(ReadText("save/new"), "half");
-  }
   EXPECT_TRUE(NewSaves()->Recover());
   EXPECT_EQ(ReadText("save/old"), "old");
   EXPECT_TRUE(fs::exists("save/empty"));
@@ -276,12 +270,13 @@ TEST_F(MountedFolders, ACrashOfAnotherRunLeavesNothingInTheNextSave) {
 TEST_F(MountedFolders, ASaveThatNeverBeganLeavesRoomForTheNext) {
   const SavedFolder::Places places = {"user/type/save", "user/headers/save", "backup"};
   SavedFolder refused(places);
-  EXPECT_TRUE(XFailed(refused.Fill([](const fs::path&) { return false; })));
+  SavedFolder::Writer writer;
+  EXPECT_TRUE(XFailed(refused.Fill(writer, [](const fs::path&) { return false; })));
   refused.End();
   SavedFolder next(places);
   EXPECT_TRUE(next.Recover());
   EXPECT_FALSE(fs::exists("user/type/save"));
-  EXPECT_EQ(next.MakeAnew("header"), X_STATUS_SUCCESS);
+  EXPECT_EQ(next.MakeAnew(writer, "header"), X_STATUS_SUCCESS);
   EXPECT_TRUE(next.Commit(When::kAsked));
 }
 
@@ -336,7 +331,7 @@ TEST_F(MountedFolders, AFullDiskKeepsTheOldSave) {
     const char* saved;
   } cases[] = {
       {"none", [] {}, "old"},
-      {"written in part", [&] { Write(*file, "cont", 4); }, "old"},
+      {"less written", [&] { Write(*file, "cont", 4); }, "new cont"},
       {"written again", [&] { Write(*file, "cont", 4), Write(*file, "ents", 8); }, "new contents"},
       {"cut off", [&] { file->SetLength(3); }, "new"},
       {"deleted", [&] { file->entry()->Delete(); }, ""},
@@ -362,17 +357,68 @@ TEST_F(MountedFolders, AFullDiskKeepsTheOldSave) {
   }
 }
 
-TEST_F(MountedFolders, AFileIsDeletedOnlyIfItCanComeBack) {
+// Once it is over, later ones count again: with the file as it was, or as the guest goes on with
+// it.
+TEST_F(MountedFolders, AFullDiskSpoilsOneSaveOnly) {
+  for (const bool goes_on : {false, true}) {
+    SCOPED_TRACE(goes_on);
+    WriteText("save/file", "old");
+    ASSERT_EQ(Open("save:\\file", kWrite, FileDisposition::kOverwrite), X_STATUS_SUCCESS);
+    EXPECT_EQ(Write(*file, "half"), X_STATUS_SUCCESS);
+    LimitFileSize(4);
+    EXPECT_EQ(Write(*file, "of it", 4), X_STATUS_DISK_FULL);
+    LimitFileSize(RLIM_INFINITY);
+    const std::unique_ptr<File> spoiled = std::move(file);
+    ASSERT_EQ(Open("save:\\other", kWrite, FileDisposition::kOverwriteIf), X_STATUS_SUCCESS);
+    EXPECT_FALSE(saves->Commit(When::kAsked));
+    EXPECT_FALSE(saves->Commit(When::kBetweenSaves, zub::thread::TickCountMillis() + 6000));
+    EXPECT_FALSE(saves->Commit(When::kAsked));
+
+    EXPECT_EQ(Write(*file, "new"), X_STATUS_SUCCESS);
+    EXPECT_EQ(goes_on ? Write(*spoiled, "HA") : X_STATUS_SUCCESS, X_STATUS_SUCCESS);
+    EXPECT_TRUE(saves->Commit(When::kAsked));
+    EXPECT_EQ(Contents(*spoiled), goes_on ? "HAlf" : "old");
+    EXPECT_EQ(ReadText("save/file"), goes_on ? "HAlf" : "old");
+    EXPECT_EQ(ReadText("save/other"), "new");
+  }
+}
+
+TEST_F(MountedFolders, AGuestMayDoWithoutWhatItWasRefused) {
   WriteText("save/file", "old");
-  const fs::path path = saves->root() / "file";
+  ASSERT_EQ(Open("save:\\file", kWrite), X_STATUS_SUCCESS);
   Limit(RLIMIT_NOFILE, 0);
-  const X_STATUS without_backup = saves->Delete(path);
+  const X_STATUS without_backup = file->entry()->Delete();
   Limit(RLIMIT_NOFILE, RLIM_INFINITY);
   EXPECT_EQ(without_backup, X_STATUS_DISK_FULL);
-  EXPECT_FALSE(saves->Commit(When::kAsked));
   EXPECT_EQ(ReadText("save/file"), "old");
-  EXPECT_EQ(saves->Delete(path), X_STATUS_SUCCESS);
   EXPECT_TRUE(saves->Commit(When::kAsked));
+  EXPECT_EQ(file->SetLength(2 * fs::space(".").capacity), X_STATUS_DISK_FULL);
+  EXPECT_FALSE(saves->Commit(When::kAsked)) << "it may have given up";
+  EXPECT_EQ(Write(*file, "new"), X_STATUS_SUCCESS);
+  EXPECT_TRUE(saves->Commit(When::kAsked));
+  saves->End();
+  EXPECT_EQ(ReadText("save/file"), "new");
+}
+
+// Two objects stand for two copies of the program.
+TEST_F(MountedFolders, ASaveBelongsToOneCopyOfTheProgram) {
+  WriteText("save/file", "old");
+  const std::shared_ptr<SavedFolder> first = saves, second = saves = NewSaves();
+  MountSave("\\Device\\Content\\2\\");
+  std::unique_ptr<File> theirs;
+  ASSERT_EQ(vfs.OpenFile(nullptr, "\\Device\\Content\\2\\file", FileDisposition::kOpen, kWrite,
+                         false, false, &theirs, nullptr),
+            X_STATUS_SUCCESS);
+  ASSERT_EQ(Open("save:\\file", kWrite), X_STATUS_SUCCESS);
+  EXPECT_EQ(Write(*file, "NEW"), X_STATUS_SUCCESS);
+
+  auto waiting = std::async(std::launch::async, [&] { return Write(*theirs, "er", 3); });
+  EXPECT_EQ(waiting.wait_for(std::chrono::milliseconds(100)), std::future_status::timeout);
+  EXPECT_TRUE(first->Commit(When::kAsked));
+  EXPECT_EQ(waiting.get(), X_STATUS_SUCCESS);
+  EXPECT_EQ(Contents(*theirs), "NEWer");
+  second->End();
+  EXPECT_EQ(ReadText("save/file"), "NEW");
 }
 
 TEST_F(MountedFolders, AHostThatSyncsNoFoldersTakesSaves) {
@@ -382,14 +428,6 @@ TEST_F(MountedFolders, AHostThatSyncsNoFoldersTakesSaves) {
   EXPECT_TRUE(saves->Commit(When::kAsked));
   EXPECT_TRUE(NewSaves()->Recover());
   EXPECT_EQ(ReadText("save/file"), "new");
-}
-
-TEST_F(MountedFolders, ALengthThatDoesNotFitIsForgottenWithTheNext) {
-  ASSERT_EQ(Open("save:\\file", kWrite, FileDisposition::kCreate), X_STATUS_SUCCESS);
-  EXPECT_EQ(file->SetLength(2 * fs::space(".").capacity), X_STATUS_DISK_FULL);
-  EXPECT_FALSE(saves->Commit(When::kAsked));
-  EXPECT_EQ(file->SetLength(10), X_STATUS_SUCCESS);
-  EXPECT_TRUE(saves->Commit(When::kAsked));
 }
 
 TEST_F(MountedFolders, NoFileIsLongerThanItsDisk) {

@@ -11,6 +11,7 @@
 #include "zub/filesystem/host_path_device.h"
 #include "zub/filesystem/virtual_file_system.h"
 #include "zub/image/export_tables.h"
+#include "zub/image/pe_format.h"
 #include "zub/memory/memory.h"
 
 ZUB_DECLARE_STRING(image_key_file);
@@ -126,6 +127,22 @@ TEST_F(ImageLoader, KnowsSectionsExportsAndResources) {
   EXPECT_EQ(size, 0x100u);
   EXPECT_FALSE(image->FindResource("broken", &address, &size));
   EXPECT_FALSE(image->FindResource("4142434", &address, &size));
+}
+
+TEST_F(ImageLoader, LeavesOutExportsWhoseNamesLieOverEachOther) {
+  constexpr uint32_t kNames = 0x30000, kText = 0x40000, kCount = 0x1000;
+  Image library = SomeImage();
+  std::fill_n(&library.bytes[kText], 0x8000, 'x');
+  for (uint32_t i = 0; i < kCount; ++i) std::memcpy(&library.bytes[kNames + 4 * i], &kText, 4);
+  Bytes file = WriteImage(library);
+  const uint32_t exports = LoadBig<uint32_t>(&file[8]) + 0x1000;
+  auto* const directory = reinterpret_cast<runtime::pe::ExportDirectory*>(&file[exports]);
+  ASSERT_EQ(directory->first_ordinal, 7u);
+  directory->name_count = kCount;
+  directory->names = kNames;
+  directory->name_indices = 0x8000;  // zeros
+  ASSERT_EQ(Load(file), X_STATUS_SUCCESS);
+  EXPECT_EQ(image->FindExport(7), 0u);
 }
 
 TEST_F(ImageLoader, BindsVariables) {

@@ -174,6 +174,22 @@ TEST_F(KeyboardAndMouse, TheCaptureFollowsTheTitleAndEscapeEndsIt) {
   EXPECT_FALSE(IsCapturedAfterPoll());
 }
 
+TEST_F(KeyboardAndMouse, TheEscapeThatClosesAMenuLeavesTheMouseToTheMatch) {
+  SetKeyCatchers(0, 0x10);
+  Poll();
+  Down(VK_ESCAPE);
+  EXPECT_EQ(Poll().buttons, XINPUT_GAMEPAD_START);
+  SetKeyCatchers(0, 0);
+  for (int repeats = 0; repeats < 2; ++repeats) {
+    EXPECT_TRUE(IsCapturedAfterPoll());
+    Down(VK_ESCAPE, 0, true);
+  }
+  EXPECT_TRUE(IsCaptured());
+  Up(VK_ESCAPE);
+  Down(VK_ESCAPE);
+  EXPECT_FALSE(IsCaptured());
+}
+
 TEST_F(KeyboardAndMouse, OtherWindowsAndOverlaysGetThePointerAndGiveItBack) {
   const std::function<void(bool)> interruptions[] = {
       [&](bool on) { host_window().Send(on ? Kind::kFocusLost : Kind::kFocusGained); },

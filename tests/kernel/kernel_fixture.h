@@ -40,8 +40,9 @@ class KernelTest : public testing::Test {
 
   system::object_ref<system::XThread> Start(uint32_t function, uint32_t context = 0,
                                             uint32_t flags = 0) {
-    auto thread =
-        system::NewObject<system::XThread>(kernel, 0x4000, 0, function, context, flags, true);
+    auto thread = system::NewObject<system::XThread>(
+        kernel, system::XThread::StartOptions{
+                    .start_address = function, .start_context = context, .creation_flags = flags});
     EXPECT_EQ(thread->Create(), X_STATUS_SUCCESS);
     return thread;
   }

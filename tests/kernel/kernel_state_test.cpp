@@ -378,7 +378,7 @@ TEST_F(SnapshotTest, ObjectsComeBackUnderTheirHandles) {
   ASSERT_TRUE(thread);
   EXPECT_TRUE(thread->thread_name().starts_with("Sleeper"));
   EXPECT_EQ(kernel->FindThreadById(thread_id), thread);
-  EXPECT_GT(MakeObject<XThread>(kernel, 0, 0, 0, 0, 0, true)->thread_id(), thread_id);
+  EXPECT_GT(MakeObject<XThread>(kernel, XThread::StartOptions{})->thread_id(), thread_id);
 }
 
 TEST_F(SnapshotTest, FilesAndModulesAreOpenedAgain) {

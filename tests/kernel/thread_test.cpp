@@ -70,8 +70,12 @@ void ReturnContext(PPCContext&, uint8_t*) {}
 TEST_F(ThreadTest, StartsWithItsRecordsAndArguments) {
   const auto record = guest.New<StartRecord>();
   const uint32_t address = record.guest_address();
-  auto thread = system::NewObject<XThread>(kernel, 1, Place(RecordStart), 0x82010F00, address,
-                                           0x02000000 | system::kCreateSuspended, true);
+  auto thread = system::NewObject<XThread>(
+      kernel, XThread::StartOptions{.stack_size = 1,
+                                    .startup_routine = Place(RecordStart),
+                                    .start_address = 0x82010F00,
+                                    .start_context = address,
+                                    .creation_flags = 0x02000000 | system::kCreateSuspended});
   ASSERT_EQ(thread->Create(), X_STATUS_SUCCESS);
 
   const uint32_t kthread = thread->guest_object();
@@ -549,7 +553,8 @@ TEST_F(ThreadTest, ACrashTellsTheLogWhereTheGuestWas) {
 
 // Threads of the host may start some of the guest's while the title ends.
 TEST_F(ThreadTest, OneThatWasBeingMadeEndsWithTheNextCall) {
-  const auto late = system::NewObject<XThread>(kernel, 0x4000, 0, Place(Spin), 0, 0, true);
+  const auto late =
+      system::NewObject<XThread>(kernel, XThread::StartOptions{.start_address = Place(Spin)});
   kernel->TerminateTitle();
   ASSERT_EQ(late->Create(), X_STATUS_SUCCESS);
   kernel->TerminateTitle();

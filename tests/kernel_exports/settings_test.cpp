@@ -59,6 +59,8 @@ INSTANTIATE_TEST_SUITE_P(
         DisplaySettings{"Preset", 1280, 720, 0, 0, "1080p", 60, 1920, 1080, true, true, 60},
         DisplaySettings{"Nonsense", 1280, 720, 0, 0, "nonsense", 60, 1280, 720, true, true, 60},
         DisplaySettings{"Window", 1280, 720, 800, 0, "1080p", 60, 800, 1080, false, true, 60},
+        DisplaySettings{"OneSide", 1600, 720, 0, 0, "", 60, 1600, 900, true, true, 60},
+        DisplaySettings{"SmallWindow", 1280, 720, 800, 0, "", 60, 853, 480, true, false, 60},
         DisplaySettings{"Mode", 1600, 720, 800, 600, "1080p", 60, 1600, 600, true, true, 60},
         DisplaySettings{"TooLittle", 320, 200, 0, 0, "", std::nan(""), 640, 480, true, false, 24},
         DisplaySettings{"TooMuch", 5000, 5000, 0, 0, "", 300, 4095, 4095, false, true, 240}),

@@ -221,7 +221,14 @@ TEST(UserProfile, TakesOverTheSavesOfItsFormerId) {
   fs::create_directory("user/xuid");  // no file can be written there
   EXPECT_NE(xuid(), xuid());
   EXPECT_TRUE(fs::exists(kFormer)) << "the next start would not find them";
-  fs::remove("user/xuid");
+  {
+    const xam::UserProfile player(nullptr, "user"), other(nullptr, "user");
+    EXPECT_FALSE(player.KeepXuid());
+    fs::remove("user/xuid");
+    EXPECT_TRUE(player.KeepXuid());
+    EXPECT_FALSE(other.KeepXuid());
+    EXPECT_EQ(xuid(), player.xuid());
+  }
 
   EXPECT_EQ(ReadText(fmt::format("user/{:016X}/save", xuid())), "progress");
   EXPECT_FALSE(fs::exists(kFormer));

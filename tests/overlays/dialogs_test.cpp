@@ -192,6 +192,24 @@ TEST_F(Settings, EditsEveryTypeAndSaves) {
     PointAt("Settings", {"Save to config"});
     Click();
     EXPECT_THAT(test::ReadText("game.toml"), HasSubstr("trial_number = 64"));
+    std::filesystem::permissions("game.toml", std::filesystem::perms::owner_read);
+    Click();
+    EXPECT_THAT(Text(), HasSubstr("game.toml could not be written"));
+  });
+}
+
+TEST_F(Settings, FitsIntoASmallWindow) {
+  RunWithDrawer([&] {
+    Resize({400, 300});
+    SettingsDialog dialog(drawer.get(), "game.toml");
+    Settle();
+    const ImRect& shown = ImGui::FindWindowByName("Settings##zub")->Rect();
+    EXPECT_TRUE(ImRect(0, 0, 400, 300).Contains(shown));
+    Resize({200, 100});
+    Settle();
+    Resize({1280, 720});
+    Settle();
+    EXPECT_GE(ImGui::FindWindowByName("Settings##zub")->Size.x, 310);
   });
 }
 

@@ -173,10 +173,17 @@ TEST_F(Drawer, ADragStaysWithWhomItBeganOn) {
       Mouse(Kind::kMouseUp, 1);
       EXPECT_EQ(drawer->wants_input(), !begins_on_dialog);
     }
-    Mouse(Kind::kMouseDown, 1);
-    host().Send({.kind = Kind::kFocusLost});
+    // The button may go up over another window.
     PointAt({50, 50});
-    EXPECT_TRUE(drawer->wants_input()) << "the button may have gone up over another window";
+    Mouse(Kind::kMouseDown, 1);
+    Settle();
+    host().Send({.kind = Kind::kFocusLost});
+    Settle();
+    EXPECT_TRUE(drawer->wants_input());
+    EXPECT_FALSE(host().mouse_captured || ImGui::IsAnyMouseDown());
+    EXPECT_EQ(clicks, 0);
+    Click();
+    EXPECT_EQ(clicks, 1);
   });
 }
 
@@ -270,6 +277,44 @@ TEST_F(Drawer, LeavesNothingHeldWhenTheLastDialogGoes) {
     dialog = MakeButton();
     EXPECT_FALSE(ImGui::IsAnyMouseDown() || ImGui::GetIO().KeyCtrl || ImGui::IsKeyDown(ImGuiKey_A));
     EXPECT_EQ(clicks, 0);
+  });
+}
+
+TEST_F(Drawer, ADialogHearsNothingOfAKeyThatHasOpenedIt) {
+  RunWithDrawer([&] {
+    std::string text(8, 0);
+    int answers = 0;
+    const auto ask = [&] {
+      ImGui::Begin("question");
+      if (!ImGui::IsAnyItemActive()) ImGui::SetKeyboardFocusHere();
+      answers += ImGui::InputText("##text", text.data(), text.size(),
+                                  ImGuiInputTextFlags_EnterReturnsTrue);
+      ImGui::End();
+    };
+    const auto hold = [&](uint16_t key, char16_t character) {
+      for (const bool repeats : {false, true, true}) {
+        host().Send({.kind = Kind::kKeyDown, .key = key, .was_down = repeats});
+        host().Send({.kind = Kind::kCharacter, .key = character});
+        Settle();
+      }
+    };
+    auto first = std::make_unique<Dialog>(drawer.get(), ask);
+    Settle();
+    hold(VK_RETURN, 13);
+    EXPECT_EQ(std::exchange(answers, 0), 1);
+    // The next one is there before the first has gone.
+    auto second = std::make_unique<Dialog>(drawer.get(), ask);
+    first.reset();
+    for (int i = 0; i < 60; ++i) DeliverPaint();
+    host().Send({.kind = Kind::kKeyDown, .key = VK_RETURN, .was_down = true});
+    Settle();
+    EXPECT_EQ(answers, 0);
+    host().Send({.kind = Kind::kKeyDown, .key = VK_SPACE, .was_down = true});
+    Type(" ");
+    EXPECT_STREQ(text.c_str(), "");
+    host().Send({.kind = Kind::kKeyUp, .key = VK_SPACE});
+    Type("a");
+    EXPECT_STREQ(text.c_str(), "a");
   });
 }
 

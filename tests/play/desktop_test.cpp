@@ -21,7 +21,7 @@ using platform::WindowEvent;
 using Kind = WindowEvent::Kind;
 using testing::FieldsAre;
 
-class RealDesktop : public testing::Test, platform::WindowEventHandler {
+class RealDesktop : public testing::Test, protected platform::WindowEventHandler {
  protected:
   RealDesktop() {
     setenv("DISPLAY", display_.name().c_str(), 1);
@@ -78,6 +78,23 @@ TEST_F(RealDesktop, DeliversKeysAndClicks) {
   const WindowEvent click = Next(Kind::kMouseDown);
   EXPECT_THAT(std::tuple(click.button, click.x, click.y), FieldsAre(2, 30, 40));
   EXPECT_EQ(Next(Kind::kMouseWheel).wheel, 120);
+}
+
+// Its repeats go to the window that has the focus.
+TEST_F(RealDesktop, TellsAKeyThatWentDownElsewhereFromAPress) {
+  const auto other = desktop_->MakeWindow("other", {100, 100}, this);
+  other->Show();
+  other->TakeFocus();
+  EXPECT_TRUE(Await([&] { return other->HasFocus(); }));
+  display_.Act("keydown a");
+  EXPECT_FALSE(Next(Kind::kKeyDown).was_down);
+  display_.Act("search --name test windowfocus");
+  Next(Kind::kFocusGained);
+  EXPECT_TRUE(Next(Kind::kKeyDown).was_down);
+  display_.Act("keyup a");
+  Next(Kind::kKeyUp);
+  display_.Act("key a");
+  EXPECT_FALSE(Next(Kind::kKeyDown).was_down);
 }
 
 // What looking around with the mouse stands on.

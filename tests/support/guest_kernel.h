@@ -88,8 +88,10 @@ class GuestKernel {
   }
 
   system::object_ref<system::XThread> Start(std::function<void()> body) {
-    auto thread = system::NewObject<system::XThread>(kernel_state.get(), 0x4000, 0, kRunBody,
-                                                     AddBody(std::move(body)), 0, true);
+    auto thread = system::NewObject<system::XThread>(
+        kernel_state.get(),
+        system::XThread::StartOptions{.start_address = kRunBody,
+                                      .start_context = AddBody(std::move(body))});
     Require(XSucceeded(thread->Create()), "thread");
     return thread;
   }

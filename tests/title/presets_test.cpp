@@ -50,7 +50,7 @@ TEST(TitlePresets, DrawTheAskedResolution) {
       {resolution("2560", "1080"),
        {{"draw_resolution_scale_x", "1"}, {"qx4_force_glow_off", "true"}}},
       {resolution("1280", "720"), {{"video_mode_width", "1280"}, {"qx4_force_glow_off", "false"}}},
-      {{{"window_width", "800"}}, {{"video_mode_width", "1280"}, {"video_mode_height", "1080"}}},
+      {{{"window_width", "800"}}, {{"video_mode_width", "1280"}, {"video_mode_height", "720"}}},
       {{{"resolution", "4k"}}, {{"video_mode_width", "1280"}, {"video_mode_height", "720"}}},
       {{{"qx4_internal_resolution_patch", "false"}},
        {{"video_mode_width", "1280"}, {"qx4_force_glow_off", "false"}}},

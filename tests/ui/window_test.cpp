@@ -26,6 +26,7 @@ class Listener : public WindowListener, public WindowInputListener {
 
   std::map<std::string, std::function<void()>> reactions;
   bool handles = false;
+  bool takes_keys = false;
 
   void OnWindowOpened(UISetupEvent& event) override { Note("opened", event); }
   void OnDpiChanged(UISetupEvent& event) override { Note("dpi", event); }
@@ -40,6 +41,9 @@ class Listener : public WindowListener, public WindowInputListener {
     event.handled = handles;
     Note("key " + std::to_string(event.key_code));
   }
+  void OnKeyChar(KeyEvent&) override { Note("character"); }
+  bool TakesKeys() const override { return takes_keys; }
+  void OnMouseUp(MouseEvent&) override { Note("button up"); }
   void OnMouseMove(MouseEvent&) override { Note("move"); }
   void OnMouseWheel(MouseEvent& event) override { Note("wheel " + std::to_string(event.scroll_y)); }
 
@@ -158,6 +162,42 @@ TEST_F(UiWindow, OffersInputFromTheTopDown) {
     overlay.handles = true;
     host().Send(key);
     EXPECT_THAT(TakeLog(), ElementsAre("newer key 65", "overlay key 65"));
+  });
+}
+
+TEST_F(UiWindow, WhatWentDownForOneReceiverMeansNothingToTheNext) {
+  Run([&] {
+    Listener overlay(log);
+    window->AttachInputListener(&overlay, kOverlayZOrder);
+    window->Open();
+    const auto press = [&](bool repeats) {
+      host().Send({.kind = Kind::kKeyDown, .key = 65, .was_down = repeats});
+      host().Send({.kind = Kind::kCharacter, .key = 'a'});
+    };
+    const std::function<void()> changes[] = {
+        [&] { overlay.takes_keys = !overlay.takes_keys; },
+        [&] { window->ForgetHeldKeys(); },
+        [&] {
+          host().Send(Kind::kFocusLost);
+          host().Send(Kind::kFocusGained);
+        },
+    };
+    for (const auto& change : changes) {
+      press(false);
+      press(true);
+      EXPECT_THAT(TakeLog(), ElementsAre("key 65", "character", "key 65", "character"));
+      change();
+      press(true);
+      EXPECT_THAT(TakeLog(), IsEmpty());
+      host().Send({.kind = Kind::kKeyUp, .key = 65});
+      host().Send({.kind = Kind::kCharacter, .key = 'a'});
+      EXPECT_THAT(TakeLog(), ElementsAre("character")) << "an input method's, without a key";
+    }
+
+    host().Send({.kind = Kind::kMouseDown, .button = 1});
+    TakeLog();
+    host().Send(Kind::kFocusLost);
+    EXPECT_THAT(TakeLog(), ElementsAre("button up"));
   });
 }
 
@@ -305,7 +345,8 @@ TEST_F(UiWindow, TakesItsSizeFromTheFirstFlagThatIsSet) {
       {{}, 1280, 720},
       {{{"resolution", "1440p"}}, 2560, 1440},
       {{{"resolution", "1440p"}, {"video_mode_width", "1920"}}, 1920, 1440},
-      {{{"video_mode_width", "1920"}, {"window_width", "800"}}, 800, 720},
+      {{{"video_mode_width", "1920"}, {"window_width", "800"}}, 800, 450},
+      {{{"video_mode_height", "900"}}, 1600, 900},
       {{{"resolution", "99999x99999"}}, 8192, 8192},
   };
   Run([&] {

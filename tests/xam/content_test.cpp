@@ -18,8 +18,17 @@ using system::xam::XCONTENT_DATA;
 using system::xam::XCONTENT_RECORD;
 
 constexpr uint32_t kCreateNew = 1, kCreateAlways = 2, kOpen = 3, kOpenAlways = 4, kTruncate = 5;
+constexpr uint32_t kCreated = 1, kOpened = 2;  // what became of the package
 const fs::path kSaves = "user/B100001122334455/5A550002/00000001";
 const fs::path kHeaders = "user/B100001122334455/5A550002/Headers/00000001";
+
+std::vector<fs::path> Backups() {
+  std::vector<fs::path> backups;
+  for (const fs::path& path : fs::directory_iterator("user/Unfinished")) {
+    if (path.filename() != "locks") backups.push_back(path);
+  }
+  return backups;
+}
 
 struct Saver : ConsoleWithTitle {
   uint32_t Open(std::string_view name, uint32_t creation, const char* root = "save") {
@@ -60,17 +69,17 @@ TEST(Content, IsCreatedOrOpenedAsTheFlagsSay) {
     uint32_t result, disposition;
     const char* data;
   } kCases[] = {
-      {kCreateNew, false, 0, 1, "none"},
-      {kCreateNew, true, 183, 0, "old"},
-      {kCreateAlways, false, 0, 1, "none"},
-      {kCreateAlways, true, 0, 1, "none"},
-      {kOpen, false, 3, 0, "no package"},
-      {0x10 | kOpen, true, 0, 2, "old"},
-      {kOpenAlways, false, 0, 1, "none"},
-      {kOpenAlways, true, 0, 2, "old"},
-      {kTruncate, false, 3, 0, "no package"},
-      {kTruncate, true, 0, 1, "none"},
-      {6, true, 87, 0, "old"},
+      {kCreateNew, false, 0, kCreated, "none"},
+      {kCreateNew, true, X_ERROR_ALREADY_EXISTS, 0, "old"},
+      {kCreateAlways, false, 0, kCreated, "none"},
+      {kCreateAlways, true, 0, kCreated, "none"},
+      {kOpen, false, X_ERROR_PATH_NOT_FOUND, 0, "no package"},
+      {0x10 | kOpen, true, 0, kOpened, "old"},
+      {kOpenAlways, false, 0, kCreated, "none"},
+      {kOpenAlways, true, 0, kOpened, "old"},
+      {kTruncate, false, X_ERROR_PATH_NOT_FOUND, 0, "no package"},
+      {kTruncate, true, 0, kCreated, "none"},
+      {6, true, X_ERROR_INVALID_PARAMETER, 0, "old"},
   };
   Saver saver;
   for (const auto& [creation, exists, result, disposition, data] : kCases) {
@@ -78,12 +87,12 @@ TEST(Content, IsCreatedOrOpenedAsTheFlagsSay) {
     if (exists) saver.Save("Slot", "old");
     EXPECT_EQ(saver.Open("SLOT", creation), result);
     EXPECT_EQ(saver.WordAt(saver.disposition), disposition);
-    EXPECT_EQ(saver.Close("SAVE"), result ? 2 : 0);
+    EXPECT_EQ(saver.Close("SAVE"), result ? X_ERROR_FILE_NOT_FOUND : X_ERROR_SUCCESS);
     EXPECT_EQ(saver.Load("slot"), data);
-    EXPECT_EQ(saver.Delete("slot"), exists || !result ? 0 : 2);
+    EXPECT_EQ(saver.Delete("slot"), exists || !result ? X_ERROR_SUCCESS : X_ERROR_FILE_NOT_FOUND);
     EXPECT_THAT(saver.List(), IsEmpty());
   }
-  EXPECT_TRUE(fs::is_empty("user/Unfinished"));
+  EXPECT_THAT(Backups(), IsEmpty());
 }
 
 XAM_TEST_ON(Saver, Content, LiesWhereItsRecordSays) {
@@ -101,7 +110,7 @@ XAM_TEST_ON(Saver, Content, LiesWhereItsRecordSays) {
   EXPECT_EQ(Call("XamContentCreateInternal", NewText("b"), record, 1, 0, 0, 0, 0, 0), 0);
   EXPECT_TRUE(fs::exists("user/0000000000000077/00000099/Headers/00000001/theirs.header"));
   EXPECT_EQ(store().ForceDeletePackage(kXuid, *record), 0);
-  EXPECT_EQ(Call("XamContentDeleteInternal", record, kNull), 2);
+  EXPECT_EQ(Call("XamContentDeleteInternal", record, kNull), X_ERROR_FILE_NOT_FOUND);
 
   for (const auto& [name, bytes] : {std::pair("long", header + "more"),
                                     {"short", header.substr(1)},
@@ -113,30 +122,32 @@ XAM_TEST_ON(Saver, Content, LiesWhereItsRecordSays) {
   EXPECT_THAT(List(), ElementsAre("damaged", "long", longest));
   EXPECT_THAT(List(2, 1), ElementsAre("map"));
   EXPECT_THAT(List(1, 2), IsEmpty());
-  EXPECT_EQ(Call("XamContentCreateEnumerator", 0, 3, 1, 0, 1, kNull, disposition), 0x80070057);
+  EXPECT_EQ(Call("XamContentCreateEnumerator", 0, 3, 1, 0, 1, kNull, disposition),
+            X_E_INVALID_ARGUMENT);
 }
 
 XAM_TEST_ON(Saver, Content, HasNoNameThatLeavesItsFolder) {
   Save("kept", "bytes");
   for (const char* name : {"", ".", "..", "../Headers", "a/b", "/tmp", "a\\b", "c:", "\n"}) {
-    EXPECT_EQ(Open(name, kCreateAlways), 87) << name;
-    EXPECT_EQ(Open(name, kOpen), 3) << name;
-    EXPECT_EQ(Delete(name), 87) << name;
-    EXPECT_EQ(Call("XamContentSetThumbnail", 0, NewContent(name), disposition, 4, kNull), 87);
+    EXPECT_EQ(Open(name, kCreateAlways), X_ERROR_INVALID_PARAMETER) << name;
+    EXPECT_EQ(Open(name, kOpen), X_ERROR_PATH_NOT_FOUND) << name;
+    EXPECT_EQ(Delete(name), X_ERROR_INVALID_PARAMETER) << name;
+    EXPECT_EQ(Call("XamContentSetThumbnail", 0, NewContent(name), disposition, 4, kNull),
+              X_ERROR_INVALID_PARAMETER);
   }
-  EXPECT_EQ(Open("kept", kCreateAlways, "game"), 183);
-  EXPECT_EQ(Close("game"), 2);
+  EXPECT_EQ(Open("kept", kCreateAlways, "game"), X_ERROR_ALREADY_EXISTS);
+  EXPECT_EQ(Close("game"), X_ERROR_FILE_NOT_FOUND);
   EXPECT_EQ(Load("kept"), "bytes");
 }
 
 XAM_TEST_ON(Saver, Content, ThatIsOpenIsKeptAndClosesWithItsFiles) {
   Save("slot", "old");
   ASSERT_EQ(Open("slot", kOpen), 0);
-  EXPECT_EQ(Open("other", kOpenAlways, "SAVE"), 183);
-  EXPECT_EQ(Open("slot", kCreateAlways, "second"), 5);
+  EXPECT_EQ(Open("other", kOpenAlways, "SAVE"), X_ERROR_ALREADY_EXISTS);
+  EXPECT_EQ(Open("slot", kCreateAlways, "second"), X_ERROR_ACCESS_DENIED);
   const auto record = New<XCONTENT_RECORD>();
   *record = {.data = *NewContent("slot"), .title_id = kTitleId};
-  EXPECT_EQ(Call("XamContentDeleteInternal", record, kNull), 5);
+  EXPECT_EQ(Call("XamContentDeleteInternal", record, kNull), X_ERROR_ACCESS_DENIED);
   EXPECT_EQ(store().PackageHostFolder("save"), fs::absolute(kSaves / "slot"));
 
   const uint32_t handles = NewWords({0, 0}), status = NewWords({0, 0});
@@ -146,51 +157,84 @@ XAM_TEST_ON(Saver, Content, ThatIsOpenIsKeptAndClosesWithItsFiles) {
   EXPECT_EQ(Close(), 0);
   EXPECT_FALSE(kernel_state->object_table()->ObjectRefForHandle(WordAt(handles)));
   EXPECT_TRUE(kernel_state->object_table()->ObjectRefForHandle(WordAt(handles + 4)));
+  // Until the title closes it, the handle is nobody else's.
+  const uint32_t next = NewWords({0});
+  const auto create_event = [&] { return Call("NtCreateEvent", next, kNull, 0, 0), WordAt(next); };
+  EXPECT_NE(create_event(), WordAt(handles));
+  EXPECT_EQ(Call("NtClose", WordAt(handles)), 0);
+  EXPECT_EQ(create_event(), WordAt(handles));
   EXPECT_EQ(ReadFile("save:\\data"), "none");
   EXPECT_EQ(Load("slot"), "new");
 }
+
+struct ContentDevice {
+  be_u32 id;
+  be_u32 type;
+  be_u64 total_bytes;
+  be_u64 free_bytes;
+  be_u16 name[28];
+};
 
 XAM_TEST_ON(Saver, Content, RequestsAreCompletedLater) {
   const uint32_t root = NewText("save");
   auto request = NewRequest();
   EXPECT_EQ(Call("XamContentCreateEx", 0, root, NewContent("a"), 1, disposition, 0, 0, 0, request),
-            997);
+            X_ERROR_IO_PENDING);
   *At<char>(root) = 'X';
   EXPECT_THAT(Outcome(request), ElementsAre(0, 0, 1));
   EXPECT_EQ(Close(), 0);
   request = NewRequest();
   Call("XamContentCreate", 0, root, NewContent("b"), kOpen, disposition, 0, request);
-  EXPECT_THAT(Outcome(request), ElementsAre(3, 0x80070003, 0));
+  EXPECT_THAT(Outcome(request),
+              ElementsAre(X_ERROR_PATH_NOT_FOUND, HResultOf(X_ERROR_PATH_NOT_FOUND), 0));
 
-  const uint32_t out = NewWords({0, 0}), buffer = NewWords(Words(60));
-  Call("XamContentCreateDeviceEnumerator", 0, 0, 3, out, out + 4);
+  const uint32_t size = NewWords({0}), enumerator = NewWords({0});
+  Call("XamContentCreateDeviceEnumerator", 0, 0, 3, size, enumerator);
+  const auto devices = New<std::array<ContentDevice, 3>>();
   request = NewRequest();
-  EXPECT_EQ(Call("XamEnumerate", WordAt(out + 4), 0, buffer, 240, out, request), 997);
-  Call("NtClose", WordAt(out + 4));
+  EXPECT_EQ(Call("XamEnumerate", WordAt(enumerator), 0, devices, sizeof(*devices), size, request),
+            X_ERROR_IO_PENDING);
+  Call("NtClose", WordAt(enumerator));
   EXPECT_THAT(Outcome(request), ElementsAre(0, 0, 2));
-  EXPECT_EQ(WordAt(out), 240);
-  EXPECT_THAT(WordsAt(buffer + 80, 6), ElementsAre(2, 4, 1, 0xC0000000, 0, 0));
-  EXPECT_EQ(WideTextAt(buffer + 24), "Dummy HDD");
-  EXPECT_EQ(Call("XamContentGetDeviceName", 1, buffer, 9), 122);
-  const uint32_t device = NewWords(Words(20));
-  EXPECT_EQ(Call("XamContentGetDeviceData", 3, device), 1167);
+  EXPECT_EQ(WordAt(size), sizeof(*devices));
+  const auto& [hard_disk, disc_drive, none] = *devices;
+  EXPECT_EQ(kernel::ReadWideText(hard_disk.name), "Dummy HDD");
+  EXPECT_EQ(disc_drive.id, 2);
+  EXPECT_EQ(disc_drive.type, 4);
+  EXPECT_EQ(disc_drive.total_bytes, 7ull << 30);
+  EXPECT_EQ(disc_drive.free_bytes, 0);
+
+  constexpr uint32_t kNoDevice = 3;
+  const auto device = New<ContentDevice>();
+  EXPECT_EQ(Call("XamContentGetDeviceData", kNoDevice, device), X_ERROR_DEVICE_NOT_CONNECTED);
   EXPECT_EQ(Call("XamContentGetDeviceData", 1, device), 0);
-  EXPECT_THAT(WordsAt(device, 2), ElementsAre(1, 1));
-  EXPECT_EQ(Call("XamContentGetDeviceName", 1, buffer, 10), 0);
-  EXPECT_EQ(WideTextAt(buffer), WideTextAt(device + 24));
-  EXPECT_EQ(Call("XamContentGetDeviceState", 3, request), 997);
-  EXPECT_THAT(Outcome(request), ElementsAre(1627, 1167, 0));
+  EXPECT_EQ(device->id, 1);
+  EXPECT_EQ(device->type, 1);
+  const auto name = New<be_u16>(20);
+  EXPECT_EQ(Call("XamContentGetDeviceName", 1, name, 9), X_ERROR_INSUFFICIENT_BUFFER);
+  EXPECT_EQ(Call("XamContentGetDeviceName", 1, name, 10), 0);
+  EXPECT_EQ(kernel::ReadWideText(name.get()), kernel::ReadWideText(device->name));
+  EXPECT_EQ(Call("XamContentGetDeviceState", kNoDevice, request), X_ERROR_IO_PENDING);
+  EXPECT_THAT(Outcome(request),
+              ElementsAre(X_ERROR_FUNCTION_FAILED, X_ERROR_DEVICE_NOT_CONNECTED, 0));
 }
 
 XAM_TEST_ON(Saver, Content, HasAThumbnailAndACreator) {
   const auto content = NewContent("slot");
   const uint32_t size = NewWords({9}), out = NewWords({7, 7, 7});
-  EXPECT_EQ(Call("XamContentGetCreator", 0, content, out, out + 4, kNull), 3);
-  EXPECT_EQ(Call("XamContentGetThumbnail", 0, content, out, size, kNull), 2);
+  EXPECT_EQ(Call("XamContentGetCreator", 0, content, out, out + 4, kNull), X_ERROR_PATH_NOT_FOUND);
+  EXPECT_EQ(Call("XamContentGetThumbnail", 0, content, out, size, kNull), X_ERROR_FILE_NOT_FOUND);
   EXPECT_EQ(Call("XamContentSetThumbnail", 0, content, NewText("abcd"), 4, kNull), 0);
+  EXPECT_THAT(List(), IsEmpty());
+  EXPECT_EQ(Open("slot", kOpen), 3);
+  EXPECT_EQ(Open("slot", kCreateNew), 0);
+  EXPECT_EQ(Close(), 0);
+  EXPECT_THAT(List(), ElementsAre("slot"));
   EXPECT_EQ(Call("XamContentGetCreator", 0, content, out, out + 4, kNull), 0);
-  EXPECT_THAT(WordsAt(out, 3), ElementsAre(1, 0xB1000011, 0x22334455));
-  EXPECT_EQ(Call("XamContentGetThumbnail", 0, content, out, size, kNull), 122);
+  EXPECT_EQ(WordAt(out), true);
+  EXPECT_EQ(*At<be_u64>(out + 4), kXuid);
+  EXPECT_EQ(Call("XamContentGetThumbnail", 0, content, out, size, kNull),
+            X_ERROR_INSUFFICIENT_BUFFER);
   EXPECT_EQ(WordAt(size), 4);
   EXPECT_EQ(Call("XamContentGetThumbnail", 0, content, out, size, kNull), 0);
   EXPECT_EQ(WordAt(out), 0x61626364);
@@ -208,8 +252,8 @@ XAM_TEST_ON(Saver, Content, IsInstalledFromAContainer) {
   store().InstallPackageFile("maps");
   EXPECT_FALSE(fs::exists("user/0000000000000000/5A550002/escaped"));
   WriteText("maps", "no container");
-  EXPECT_EQ(store().InstallPackageFile("maps"), 5);
-  EXPECT_EQ(store().InstallPackageFile("missing"), 2);
+  EXPECT_EQ(store().InstallPackageFile("maps"), X_ERROR_ACCESS_DENIED);
+  EXPECT_EQ(store().InstallPackageFile("missing"), X_ERROR_FILE_NOT_FOUND);
   EXPECT_EQ(store().OpenPackage("maps", kXuid, records[0]), 0);
   EXPECT_TRUE(ReadFile("maps:\\a\\b") == large);
 }
@@ -228,6 +272,21 @@ void BeginSaves(Saver& saver) {
   for (const std::string name : {"replaced", "changed", "flushed", "first"}) {
     saver.WriteFile(name + ":\\data", "new");
   }
+}
+
+TEST(Saves, AreNotCommittedByWhoeverReadsThemMeanwhile) {
+  const auto crash = [] {
+    Saver saver;
+    saver.Save("slot", "old");
+    saver.Open("slot", kOpen);
+    saver.Open("slot", kOpen, "reader");
+    saver.WriteFile("save:\\data", "half");
+    const std::string read = saver.ReadFile("reader:\\data");
+    const uint32_t result = saver.Close("reader");
+    raise(result || read != "half" ? SIGTERM : SIGKILL);
+  };
+  EXPECT_EXIT(crash(), testing::KilledBySignal(SIGKILL), "");
+  EXPECT_EQ(Saver().Load("slot"), "old");
 }
 
 void ExpectSavesTakenBack() {
@@ -273,10 +332,7 @@ TEST(Saves, ThatWereLeftAloneForAWhileSurviveACrash) {
     saver.Save("emptied", "old");
     saver.Open("emptied", kCreateAlways, "other");
     const auto file = SaveAndKeepOpen(saver);
-    const auto backups = [] {
-      return std::distance(fs::directory_iterator("user/Unfinished"), {});
-    };
-    Eventually([&] { return backups() == 1; });
+    Eventually([] { return Backups().size() == 1; });
     uint32_t written;
     file->Write("HA", 2, 0, &written);
     file->Flush();
@@ -371,7 +427,7 @@ TEST(Saves, LeaveTheBackupAloneWhenADeletedFileIsWritten) {
   EXPECT_EQ(entry->Delete(), 0);
   uint32_t written;
   EXPECT_EQ(file->Write("new", 3, 0, &written), 0);
-  EXPECT_EQ(ReadText(fs::directory_iterator("user/Unfinished")->path() / "files/data"), "old");
+  EXPECT_EQ(ReadText(Backups().at(0) / "files/data"), "old");
 }
 
 void LeaveRoom(rlim_t bytes) {
@@ -389,7 +445,7 @@ TEST(Saves, CountAgainOnceWhatDidNotFitIsWrittenAnew) {
   LeaveRoom(RLIM_INFINITY);
   EXPECT_EQ(without_room, X_STATUS_DISK_FULL);
   EXPECT_EQ(saver.WriteFile("save:\\other", "fits"), 0);
-  EXPECT_EQ(saver.CallHere("XamContentFlush", saver.NewText("save")), 112);
+  EXPECT_EQ(saver.CallHere("XamContentFlush", saver.NewText("save")), X_ERROR_DISK_FULL);
   EXPECT_EQ(saver.WriteFile("save:\\data", large), 0);
   EXPECT_EQ(saver.Close(), 0);
   EXPECT_EQ(saver.Load("slot"), large);
@@ -423,7 +479,7 @@ XAM_TEST_ON(Saver, Saves, KeepAFileThatCouldNotComeBack) {
     return result;
   };
   // There is no place for a backup.
-  fs::remove("user/Unfinished");
+  fs::remove_all("user/Unfinished");
   WriteText("user/Unfinished", "");
   EXPECT_EQ(delete_file(), X_STATUS_DISK_FULL);
   EXPECT_EQ(ReadFile("save:\\data"), "old");
@@ -445,8 +501,8 @@ TEST(Saves, ThatDoNotFitSaySoAndLoseNothing) {
   const uint32_t deleted = saver.Delete("slot");
   LeaveRoom(RLIM_INFINITY);
 
-  EXPECT_THAT(results, ElementsAre(0, X_STATUS_DISK_FULL, 112));
-  EXPECT_EQ(without_room, 5);
+  EXPECT_THAT(results, ElementsAre(0, X_STATUS_DISK_FULL, X_ERROR_DISK_FULL));
+  EXPECT_EQ(without_room, X_ERROR_ACCESS_DENIED);
   EXPECT_EQ(loaded, "old");
   EXPECT_EQ(deleted, 0);
 }

@@ -23,16 +23,18 @@ XAM_TEST(Headless, GivesTheDefaultAnswersBetweenTwoNotifications) {
   EXPECT_THAT(TakeNotifications(listener), ElementsAre(kSystemInterface, 1, kSystemInterface, 0));
 
   const auto request = NewRequest();
-  EXPECT_EQ(Call("XamShowKeyboardUI", 0, 0, NewWideText(u"abcdef"), 0, 0, out, 4, request), 997);
+  EXPECT_EQ(Call("XamShowKeyboardUI", 0, 0, NewWideText(u"abcdef"), 0, 0, out, 4, request),
+            X_ERROR_IO_PENDING);
   EXPECT_THAT(Outcome(request), ElementsAre(0, 0, 0));
   EXPECT_THAT(WordsAt(out, 3), ElementsAre(0x00610062, 0x00630000, 7));
   EXPECT_EQ(Call("XamShowDeviceSelectorUI", 0, 1, 0, 0, out, kNull), 0);
   EXPECT_EQ(WordAt(out), 1);
 
-  EXPECT_EQ(Call("XamShowKeyboardUI", 0, 0, 0, 0, 0, kNull, 4, kNull), 87);
-  EXPECT_EQ(Call("XamShowKeyboardUI", 0, 0, 0, 0, 0, out, ~0u, kNull), 87);
+  EXPECT_EQ(Call("XamShowKeyboardUI", 0, 0, 0, 0, 0, kNull, 4, kNull), X_ERROR_INVALID_PARAMETER);
+  EXPECT_EQ(Call("XamShowKeyboardUI", 0, 0, 0, 0, 0, out, ~0u, kNull), X_ERROR_INVALID_PARAMETER);
   for (const uint32_t buttons : {0u, ~0u}) {
-    EXPECT_EQ(Call("XamShowMessageBoxUI", 0, 0, 0, buttons, out, 0, 0, out, kNull), 87);
+    EXPECT_EQ(Call("XamShowMessageBoxUI", 0, 0, 0, buttons, out, 0, 0, out, kNull),
+              X_ERROR_INVALID_PARAMETER);
   }
 }
 
@@ -159,7 +161,7 @@ TEST_F(Dialogs, KeyboardGivesWhatIsTypedUnlessItIsCancelled) {
     for (const auto& cancel : ways_out) {
       request = AskForText(u"other", buffer);
       cancel();
-      EXPECT_THAT(Outcome(request), ElementsAre(0, 1223, 0));
+      EXPECT_THAT(Outcome(request), ElementsAre(0, X_ERROR_CANCELLED, 0));
       EXPECT_EQ(title.WideTextAt(buffer), "hi");
     }
 
@@ -180,7 +182,7 @@ TEST_F(Dialogs, NobodyWaitsForThemWhenTheProgramEnds) {
     title.kernel_state->TerminateTitle();
     title.Join(waiter);
   });
-  EXPECT_THAT(Outcome(request), ElementsAre(1627, 1627, 0));
+  EXPECT_THAT(Outcome(request), ElementsAre(X_ERROR_FUNCTION_FAILED, X_ERROR_FUNCTION_FAILED, 0));
   EXPECT_EQ(title.WordAt(out), 7);
   EXPECT_FALSE(IsActive());
 }

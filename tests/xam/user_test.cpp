@@ -10,23 +10,37 @@
 namespace zub::test {
 namespace {
 
-constexpr uint32_t kTitleSetting = 0x63E83FFF;
+using system::xam::SettingType;
+
+constexpr uint32_t kNumberSetting = 0x10040003, kFractionSetting = 0x5004000B;
+constexpr uint32_t kTextSetting = 0x402C0011, kPictureSetting = 0x4064000F;
+constexpr uint32_t kTitleSetting = 0x63E83FFF, kUnknownSetting = 0x10049999;
 constexpr char kSettingFile[] = "user/5A550002/profile/B100001122334455/63E83FFF";
 
+struct SigninInfo {
+  be_u64 xuid;
+  be_u32 flags;
+  be_u32 state;
+  be_u32 unused_10[2];
+  char name[16];
+};
+
 XAM_TEST(User, IsSignedInAtIndexZeroAlone) {
+  constexpr uint32_t kSignedInLocally = 1, kTier = 6;
+  constexpr X_HRESULT kNobody = X_E_NO_SUCH_USER, kInvalid = X_E_INVALID_ARGUMENT;
   const uint32_t out = NewWords(Words(10, 7));
   const struct {
     const char* name;
     uint32_t second, third;
     Words results;  // for users 0, 2 and 4
   } kCases[] = {
-      {"XamUserGetSigninState", 0, 0, {1, 0, 0}},
-      {"XamUserGetXUID", 4, out, {0x80070525, 0x80070525, 0x80070057}},
-      {"XamUserGetXUID", 1, out, {0, 0x80070525, 0x80070057}},
-      {"XamUserGetSigninInfo", 0, out, {0, 0x80070525, 0x80070525}},
-      {"XamUserGetName", out, 16, {0, 0x80070525, 0x80070057}},
-      {"XamUserGetGamerTag", out, 15, {0x80070057, 0x80070525, 0x80070057}},
-      {"XamUserGetMembershipTier", 0, 0, {6, 1317, 87}},
+      {"XamUserGetSigninState", 0, 0, {kSignedInLocally, 0, 0}},
+      {"XamUserGetXUID", 4, out, {kNobody, kNobody, kInvalid}},
+      {"XamUserGetXUID", 1, out, {0, kNobody, kInvalid}},
+      {"XamUserGetSigninInfo", 0, out, {0, kNobody, kNobody}},
+      {"XamUserGetName", out, 16, {0, kNobody, kInvalid}},
+      {"XamUserGetGamerTag", out, 15, {kInvalid, kNobody, kInvalid}},
+      {"XamUserGetMembershipTier", 0, 0, {kTier, X_ERROR_NO_SUCH_USER, X_ERROR_INVALID_PARAMETER}},
   };
   for (const auto& [name, second, third, results] : kCases) {
     EXPECT_EQ(Words({Call(name, 0, second, third), Call(name, 2, second, third),
@@ -34,98 +48,139 @@ XAM_TEST(User, IsSignedInAtIndexZeroAlone) {
               results)
         << name;
   }
-  Call("XamUserGetSigninInfo", 0, 0, out);
-  EXPECT_THAT(WordsAt(out, 8), ElementsAre(0xB1000011, 0x22334455, 0, 1, 0, 0, 0x55736572, 0));
-  Call("XamUserGetName", 0, out, 3);
-  EXPECT_EQ(WordAt(out), 0x55730011);
+  const auto info = New<SigninInfo>();
+  Call("XamUserGetSigninInfo", 0, 0, info);
+  EXPECT_EQ(info->xuid, kXuid);
+  EXPECT_EQ(info->state, kSignedInLocally);
+  EXPECT_STREQ(info->name, "User");
+  const uint32_t name = NewText("before");
+  Call("XamUserGetName", 0, name, 3);
+  EXPECT_EQ(std::string_view(At<char>(name).get(), 6), std::string_view("Us\0ore", 6));
 
   const auto request = NewRequest();
-  EXPECT_EQ(Call("XamUserAreUsersFriends", 2, 0, 0, kNull, request), 997);
-  EXPECT_THAT(Outcome(request), ElementsAre(1627, 0x80070525, 0));
-  EXPECT_EQ(Call("XamReadTileToTexture", 0, 0, 1, 0, out, 0x10000, 0x10000, kNull), 87);
-  EXPECT_EQ(Call("XamReadTileToTexture", 0, 0, 1, 0, out, 2, 3, kNull), 0);
-  EXPECT_THAT(WordsAt(out, 2), ElementsAre(0xFFFFFFFF, 0xFFFF4455));
+  EXPECT_EQ(Call("XamUserAreUsersFriends", 2, 0, 0, kNull, request), X_ERROR_IO_PENDING);
+  EXPECT_THAT(Outcome(request), ElementsAre(X_ERROR_FUNCTION_FAILED, X_E_NO_SUCH_USER, 0));
+  EXPECT_EQ(Call("XamReadTileToTexture", 0, 0, 1, 0, out, 0x10000, 0x10000, kNull),
+            X_ERROR_INVALID_PARAMETER);
+  const uint32_t picture = NewWords({7, 7});
+  EXPECT_EQ(Call("XamReadTileToTexture", 0, 0, 1, 0, picture, 2, 3, kNull), 0);
+  EXPECT_THAT(WordsAt(picture, 2), ElementsAre(0xFFFFFFFF, 0xFFFF0007));
 }
 
+struct SettingRecord {
+  be_u32 source;
+  be_u32 unused_04;
+  be_u64 xuid;
+  be_u32 id;
+  be_u32 unused_14;
+  SettingType type;
+  uint8_t unused_19[7];
+  be_u32 value;  // a number's bits, or the size of what lies at the address
+  be_u32 address;
+};
+
+struct SettingResults {
+  be_u32 count;
+  be_u32 records;
+};
+
+constexpr uint32_t kNoValue = 0, kFromProfile = 1, kFromTitle = 2;
+
 struct Profile : ConsoleWithTitle {
-  uint32_t Write(uint32_t id, uint32_t type, uint32_t value, uint32_t address = kNull) {
-    const uint32_t record = NewWords({0, 0, 0, 0, id, 0, type << 24, 0, value, address});
+  uint32_t Write(uint32_t id, SettingType type, uint32_t value, uint32_t address = kNull) {
+    const auto record = New<SettingRecord>();
+    *record = {.id = id, .type = type, .value = value, .address = address};
     return CallHere("XamUserWriteProfileSettings", 0, 0, 1, record, kNull);
   }
-  // The address of its record. Nothing is written behind the size that is asked for.
-  uint32_t Read(uint32_t id) {
+  // Nothing is written behind the size that is asked for.
+  MappedPtr<SettingRecord> Read(uint32_t id) {
     const uint32_t ids = NewWords({id}), size = NewWords({0});
     const uint32_t buffer = NewWords(Words(1000, 7));
     Run([&] {
       EXPECT_EQ(Call("XamUserReadProfileSettings", 0, 0, 0, kNull, 1, ids, size, kNull, kNull),
-                122);
+                X_ERROR_INSUFFICIENT_BUFFER);
       EXPECT_EQ(Call("XamUserReadProfileSettingsEx", 0, 0, 0, kNull, 1, ids, size, 0, buffer, 0),
                 0);
     });
     EXPECT_EQ(WordAt(buffer + WordAt(size)), 7);
-    return WordAt(buffer + 4);
+    return At<SettingRecord>(At<SettingResults>(buffer)->records);
   }
-  std::string BytesOf(uint32_t record) {
-    return {At<char>(WordAt(record + 36)).get(), WordAt(record + 32)};
+  std::string BytesOf(MappedPtr<SettingRecord> record) {
+    return {At<char>(record->address).get(), record->value};
   }
 };
 
 XAM_TEST(Settings, AreLaidOutBehindTheirRecords) {
-  const uint32_t ids = NewWords({0x10040003, 0x402C0011, 0x4064000F, kTitleSetting, 0x10049999});
+  const uint32_t ids =
+      NewWords({kNumberSetting, kTextSetting, kPictureSetting, kTitleSetting, kUnknownSetting});
+  constexpr uint32_t kTextRoom = 0x2C, kMostSettings = 32;
   const uint32_t size = NewWords({0}), buffer = NewWords(Words(400));
   const auto read = [&](uint32_t user, uint32_t xuids, uint32_t count, uint32_t request = kNull) {
     return Call("XamUserReadProfileSettings", 0, user, 0, xuids, count, ids, size, buffer, request);
   };
-  EXPECT_EQ(read(0, kNull, 33), 87);
-  EXPECT_EQ(read(0, ids, 2), 122);
-  EXPECT_EQ(WordAt(size), 132);
-  EXPECT_EQ(read(0, kNull, 3), 122);
-  EXPECT_EQ(WordAt(size), 132);
+  EXPECT_EQ(read(0, kNull, kMostSettings + 1), X_ERROR_INVALID_PARAMETER);
+  EXPECT_EQ(read(0, ids, 2), X_ERROR_INSUFFICIENT_BUFFER);
+  constexpr uint32_t kSizeOfTwo = sizeof(SettingResults) + 2 * sizeof(SettingRecord) + kTextRoom;
+  EXPECT_EQ(WordAt(size), kSizeOfTwo);
+  EXPECT_EQ(read(0, kNull, 3), X_ERROR_INSUFFICIENT_BUFFER);
+  EXPECT_EQ(WordAt(size), kSizeOfTwo);
   *At<be_u32>(size) = 1600;
-  EXPECT_EQ(read(1, kNull, 4), 1317);
+  EXPECT_EQ(read(1, kNull, 4), X_ERROR_NO_SUCH_USER);
   const auto request = NewRequest();
-  EXPECT_EQ(read(0, kNull, 5, request.guest_address()), 997);
-  EXPECT_EQ(request->result, 87);
-  EXPECT_EQ(WordAt(buffer), 0);
+  EXPECT_EQ(read(0, kNull, 5, request.guest_address()), X_ERROR_IO_PENDING);
+  EXPECT_EQ(request->result, X_ERROR_INVALID_PARAMETER);
+  const auto results = At<SettingResults>(buffer);
+  EXPECT_EQ(results->count, 0);
 
   EXPECT_EQ(read(1, ids, 4), 0);
-  EXPECT_THAT(WordsAt(buffer, 12), ElementsAre(4, buffer + 8, 1, 0, 0xB1000011, 0x22334455,
-                                               0x10040003, 0, 0x01000000, 0, 3, 0));
-  EXPECT_THAT(WordsAt(buffer + 48 + 24, 4), ElementsAre(0x04000000, 0, 0, 0));
-  EXPECT_THAT(WordsAt(buffer + 88 + 32, 2), ElementsAre(44, buffer + 168));
-  EXPECT_EQ(WideTextAt(buffer + 168), "gamercard_picture_key");
-  EXPECT_EQ(WordAt(buffer + 128), 0);
+  EXPECT_EQ(results->count, 4);
+  EXPECT_EQ(results->records, buffer + sizeof(SettingResults));
+  const auto& [number, text, picture, of_title] =
+      *At<std::array<SettingRecord, 4>>(results->records);
+  EXPECT_EQ(number.source, kFromProfile);
+  EXPECT_EQ(number.xuid, kXuid);
+  EXPECT_EQ(number.id, kNumberSetting);
+  EXPECT_EQ(number.type, SettingType::kInt32);
+  EXPECT_EQ(number.value, 3);
+  EXPECT_EQ(text.type, SettingType::kUnicode);
+  EXPECT_EQ(text.value, 0);
+  EXPECT_EQ(picture.value, 2 * sizeof("gamercard_picture_key"));
+  EXPECT_EQ(picture.address, results->records + 4 * sizeof(SettingRecord));
+  EXPECT_EQ(WideTextAt(picture.address), "gamercard_picture_key");
+  EXPECT_EQ(of_title.source, kNoValue);
 }
 
 TEST(Settings, MayBeFractions) {
-  constexpr uint32_t kFraction = 0x5004000B, kFloat = 5, kHalf = 0x3F000000;
+  constexpr auto kHalf = std::bit_cast<uint32_t>(0.5f);
   Profile profile;
-  EXPECT_EQ(profile.Write(kFraction, kFloat, kHalf), 0);
-  EXPECT_THAT(profile.WordsAt(profile.Read(kFraction) + 24, 3),
-              ElementsAre(kFloat << 24, 0, kHalf));
+  EXPECT_EQ(profile.Write(kFractionSetting, SettingType::kFloat, kHalf), 0);
+  EXPECT_EQ(profile.Read(kFractionSetting)->type, SettingType::kFloat);
+  EXPECT_EQ(profile.Read(kFractionSetting)->value, kHalf);
 }
 
 TEST(Settings, OfTheTitleOutliveTheRun) {
   {
     Profile profile;
-    EXPECT_EQ(profile.Write(kTitleSetting, 6, 5, profile.NewText("hello")), 0);
-    EXPECT_EQ(profile.Write(0x10040003, 1, 9), 0);
-    EXPECT_EQ(profile.WordAt(profile.Read(0x10040003) + 32), 9);
-    EXPECT_EQ(profile.Write(0x402C0011, 4, 62,
+    EXPECT_EQ(profile.Write(kTitleSetting, SettingType::kBinary, 5, profile.NewText("hello")), 0);
+    EXPECT_EQ(profile.Write(kNumberSetting, SettingType::kInt32, 9), 0);
+    EXPECT_EQ(profile.Read(kNumberSetting)->value, 9);
+    EXPECT_EQ(profile.Write(kTextSetting, SettingType::kUnicode, 62,
                             profile.NewWideText(std::u16string(30, 'x')).guest_address()),
               0);
-    EXPECT_EQ(profile.WideTextAt(profile.Read(0x402C0011) + 40), std::string(21, 'x'));
-    EXPECT_EQ(profile.Write(kTitleSetting, 6, ~0u), 87);
-    EXPECT_EQ(profile.Write(kTitleSetting, 6, 4, 0x20000000), 87);
+    EXPECT_EQ(profile.WideTextAt(profile.Read(kTextSetting)->address), std::string(21, 'x'));
+    EXPECT_EQ(profile.Write(kTitleSetting, SettingType::kBinary, ~0u), X_ERROR_INVALID_PARAMETER);
+    EXPECT_EQ(profile.Write(kTitleSetting, SettingType::kBinary, 4, 0x20000000),
+              X_ERROR_INVALID_PARAMETER);
   }
   EXPECT_EQ(ReadText(kSettingFile), "hello");
   Profile profile;
-  EXPECT_EQ(profile.WordAt(profile.Read(0x10040003) + 32), 3);
-  EXPECT_EQ(profile.WordAt(profile.Read(kTitleSetting)), 2);
+  EXPECT_EQ(profile.Read(kNumberSetting)->value, 3);
+  EXPECT_EQ(profile.Read(kTitleSetting)->source, kFromTitle);
   EXPECT_EQ(profile.BytesOf(profile.Read(kTitleSetting)), "hello");
 
+  constexpr uint32_t kOtherTitleSetting = kTitleSetting - 1;
   WriteText("user/5A550002/profile/B100001122334455/63E83FFE", std::string(100'000, 'x'));
-  EXPECT_EQ(profile.BytesOf(profile.Read(0x63E83FFE)), std::string(1000, 'x'));
+  EXPECT_EQ(profile.BytesOf(profile.Read(kOtherTitleSetting)), std::string(1000, 'x'));
 }
 
 // Earlier versions kept them under the gamertag.
@@ -152,7 +207,8 @@ TEST(Settings, OfTheTitleBelongToThePlayerUnderAnyName) {
 TEST(Settings, ThatCannotBeSavedSaySoAndHoldForTheRun) {
   std::filesystem::create_directories(kSettingFile);
   Profile profile;
-  EXPECT_EQ(profile.Write(kTitleSetting, 6, 3, profile.NewText("new")), 1627);
+  EXPECT_EQ(profile.Write(kTitleSetting, SettingType::kBinary, 3, profile.NewText("new")),
+            X_ERROR_FUNCTION_FAILED);
   std::filesystem::remove(kSettingFile);
   WriteText(kSettingFile, "old");
   EXPECT_EQ(profile.BytesOf(profile.Read(kTitleSetting)), "new");
@@ -189,26 +245,48 @@ struct Achiever : ConsoleWithTitle {
   Achiever() : ConsoleWithTitle(Data()) { cvar::SetFlagByName("user_language", "3"); }
 };
 
-XAM_TEST_ON(Achiever, Achievements, ComeInBatchesWithTheirTexts) {
-  const uint32_t out = NewWords({0, 0, 0}), buffer = NewWords(Words(250));
-  EXPECT_EQ(Call("XamUserCreateAchievementEnumerator", 0, 4, 0, 7, 0, 2, out, out + 4), 87);
-  EXPECT_EQ(Call("XamUserCreateAchievementEnumerator", 0, 0, 0, 0, 0, 2, out, out + 4), 0);
-  EXPECT_EQ(WordAt(out), 72);
-  EXPECT_EQ(Call("XamUserCreateAchievementEnumerator", 0, 0, 0, 7, 0, 2, out, out + 4), 0);
-  EXPECT_EQ(WordAt(out), 1000);
-  const uint32_t handle = WordAt(out + 4);
-  for (const uint32_t count : {2, 2, 1, 0}) {
-    EXPECT_EQ(Call("XamEnumerate", handle, 0, buffer, 1000, out + 8, kNull), count ? 0 : 18);
-    EXPECT_EQ(WordAt(out + 8), count);
-  }
-  EXPECT_THAT(WordsAt(buffer, 9), ElementsAre(5, buffer + 72, 0, buffer + 78, 70, 15, 0, 0, 9));
-  EXPECT_EQ(WideTextAt(buffer + 72), "A\ufffd");
-  EXPECT_EQ(WideTextAt(buffer + 78), "No");
+struct Achievement {
+  be_u32 id;
+  be_u32 label, description, description_before;  // addresses of texts
+  be_u32 image_id;
+  be_u32 gamerscore;
+  be_u32 unlock_time[2];
+  be_u32 flags;
+};
 
-  EXPECT_EQ(Call("XamGetPrivateEnumStructureFromHandle", handle, out), 0);
-  for (const uint32_t result : {18, 6}) {
-    Call("NtClose", handle);
-    EXPECT_EQ(Call("XamEnumerate", handle, 0, buffer, 1000, kNull, kNull), result);
+XAM_TEST_ON(Achiever, Achievements, ComeInBatchesWithTheirTexts) {
+  constexpr uint32_t kAllTexts = 7, kTextRoom = 464;
+  const uint32_t size = NewWords({0}), handle = NewWords({0}), count = NewWords({0});
+  const auto create = [&](uint32_t user, uint32_t details) {
+    return Call("XamUserCreateAchievementEnumerator", 0, user, 0, details, 0, 2, size, handle);
+  };
+  EXPECT_EQ(create(4, kAllTexts), X_ERROR_INVALID_PARAMETER);
+  EXPECT_EQ(create(0, 0), 0);
+  EXPECT_EQ(WordAt(size), 2 * sizeof(Achievement));
+  EXPECT_EQ(create(0, kAllTexts), 0);
+  EXPECT_EQ(WordAt(size), 2 * (sizeof(Achievement) + kTextRoom));
+
+  const auto last = New<Achievement>(WordAt(size));
+  const auto enumerate = [&] {
+    return Call("XamEnumerate", WordAt(handle), 0, last, WordAt(size), count, kNull);
+  };
+  for (const uint32_t expected : {2, 2, 1, 0}) {
+    EXPECT_EQ(enumerate(), expected ? X_ERROR_SUCCESS : X_ERROR_NO_MORE_FILES);
+    EXPECT_EQ(WordAt(count), expected);
+  }
+  EXPECT_EQ(last->id, 5);
+  EXPECT_EQ(last->label, last.guest_address() + 2 * sizeof(Achievement));
+  EXPECT_EQ(WideTextAt(last->label), "A\ufffd");
+  EXPECT_EQ(last->description, kNull) << "it fits no batch";
+  EXPECT_EQ(WideTextAt(last->description_before), "No");
+  EXPECT_EQ(last->image_id, 70);
+  EXPECT_EQ(last->gamerscore, 15);
+  EXPECT_EQ(last->flags, 9);
+
+  EXPECT_EQ(Call("XamGetPrivateEnumStructureFromHandle", WordAt(handle), size), 0);
+  for (const uint32_t result : {X_ERROR_NO_MORE_FILES, X_ERROR_INVALID_HANDLE}) {
+    Call("NtClose", WordAt(handle));
+    EXPECT_EQ(Call("XamEnumerate", WordAt(handle), 0, last, 1000, kNull, kNull), result);
   }
 }
 
@@ -238,8 +316,8 @@ XAM_TEST(Locale, AnswersFromItsTables) {
                                  : Call(name, indices[0], indices[1], size, out);
     };
     SCOPED_TRACE(name);
-    EXPECT_EQ(ask(-1), 0x80070057);
-    EXPECT_EQ(ask(text ? std::strlen(text) : 6), text ? 0x8007007A : 0x80070490);
+    EXPECT_EQ(ask(-1), X_E_INVALID_ARGUMENT);
+    EXPECT_EQ(ask(text ? std::strlen(text) : 6), text ? X_E_INSUFFICIENT_BUFFER : X_E_NOT_FOUND);
     ask(6);
     EXPECT_EQ(WideTextAt(out), text ? text : "");
   }
@@ -333,7 +411,7 @@ XAM_TEST(Information, AboutTheTitleComesFromItsImage) {
 TEST(Loader, KeepsWhatIsLeftForTheNextTitleAndEndsThisOne) {
   ConsoleWithTitle console;
   const uint32_t out = console.NewWords({7, 7});
-  EXPECT_EQ(console.CallHere("XamLoaderGetLaunchDataSize", out), 1168);
+  EXPECT_EQ(console.CallHere("XamLoaderGetLaunchDataSize", out), X_ERROR_NOT_FOUND);
   console.CallHere("XamLoaderSetLaunchData", console.NewText("abcdef"), 6);
   EXPECT_EQ(console.CallHere("XamLoaderGetLaunchDataSize", out), 0);
   EXPECT_EQ(console.CallHere("XamLoaderGetLaunchData", out + 4, 2), 0);

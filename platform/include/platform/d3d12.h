@@ -1094,7 +1094,7 @@ template <>
 inline constexpr IID platform::kInterfaceId<ID3D12GraphicsCommandList1> = MakeInterfaceId(111);
 
 struct ID3D12CommandQueue : ID3D12Pageable {
-  // In its order with what is executed. A heap may be mapped into several buffers; an aliasing
+  // Takes its turn among the executed lists. A heap may be mapped into several buffers; an aliasing
   // barrier stands between their uses.
   virtual void UpdateTileMappings(ID3D12Resource* resource, UINT region_count,
                                   const D3D12_TILED_RESOURCE_COORDINATE* region_starts,

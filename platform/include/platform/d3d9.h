@@ -328,7 +328,7 @@ struct D3DDEVICE_CREATION_PARAMETERS {
   DWORD BehaviorFlags;
 };
 
-// Of their members, those that anybody reads.
+// These records have only the members that anybody reads.
 struct D3DDISPLAYMODE {
   D3DFORMAT Format;
 };

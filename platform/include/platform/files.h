@@ -6,6 +6,7 @@
 
 #include <cstdio>
 #include <string>
+#include <vector>
 
 #include "platform/handle.h"
 #include "platform/types.h"
@@ -98,7 +99,8 @@ int _locking(int descriptor, int mode, long size);
 
 namespace platform {
 
-// The user's documents; empty when the host knows no home.
-std::u16string DocumentsFolder();
+// Where the user's documents lie, then where they may have been before the desktop had this folder.
+// Empty when the host knows no home.
+std::vector<std::u16string> DocumentsFolders();
 
 }  // namespace platform

@@ -17,7 +17,7 @@ class CommandAllocator final : public NamedObject<ID3D12CommandAllocator> {
  public:
   HRESULT Reset() override;
 
-  // Null while another list is being recorded.
+  // The stream for a new list. Null while another one is being recorded.
   CommandStream* BeginList();
   void EndList() { is_recording_ = false; }
 

@@ -122,7 +122,7 @@ void CommandQueue::Push(Task task) {
 void CommandQueue::Refuse(const char* reason) {
   Explain(reason);
   device_->Lose(DXGI_ERROR_INVALID_CALL);
-  Push(Task());  // whose end finishes the fences
+  Push(Task());  // when it ends, the fences are finished
 }
 
 void CommandQueue::Lose(VkResult reason) {

@@ -20,7 +20,7 @@ class DescriptorSets {
   // False when the driver has no more memory.
   bool Bind(VkCommandBuffer commands, VkPipelineBindPoint point, const Layout& layout);
 
-  // When the submission is done.
+  // To be called when the submission is done.
   void Reset();
 
  private:

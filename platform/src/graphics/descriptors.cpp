@@ -92,7 +92,7 @@ VkImageView MakeView(Device& device, Resource& resource, const Format& format, c
     aspects = usage == VK_IMAGE_USAGE_SAMPLED_BIT && !(format.aspects & VK_IMAGE_ASPECT_COLOR_BIT)
                   ? format.aspects & resource.aspects()
                   : resource.aspects();
-    // A shader reads one of the two.
+    // A shader reads either depth or stencil.
     if (usage == VK_IMAGE_USAGE_SAMPLED_BIT && aspects & VK_IMAGE_ASPECT_DEPTH_BIT) {
       aspects = VK_IMAGE_ASPECT_DEPTH_BIT;
     }

@@ -204,7 +204,7 @@ D3D12_RESOURCE_ALLOCATION_INFO Device::GetResourceAllocationInfo(UINT, UINT coun
   D3D12_RESOURCE_ALLOCATION_INFO info{0, kPlacementAlignment};
   for (UINT i = 0; i < count; ++i) {
     ResourceShape shape;
-    if (Describe(descs[i], shape)) return {~UINT64{0}, kPlacementAlignment};
+    if (FindFault(descs[i], shape)) return {~UINT64{0}, kPlacementAlignment};
     UINT64 size = 0;
     const UINT subresources = shape.is_buffer() ? 1 : shape.desc.MipLevels * shape.layers();
     CopyableFootprints(shape, 0, subresources, 0, nullptr, nullptr, nullptr, &size);
@@ -219,7 +219,7 @@ void Device::GetCopyableFootprints(const D3D12_RESOURCE_DESC* desc, UINT first_s
                                    D3D12_PLACED_SUBRESOURCE_FOOTPRINT* layouts, UINT* row_counts,
                                    UINT64* row_sizes, UINT64* total_size) {
   ResourceShape shape;
-  if (Describe(*desc, shape)) {
+  if (FindFault(*desc, shape)) {
     // The documented answer to a description that is not valid is all ones.
     if (layouts) std::memset(layouts, 0xFF, count * sizeof *layouts);
     if (row_counts) std::memset(row_counts, 0xFF, count * sizeof *row_counts);

@@ -18,7 +18,7 @@ struct NewMemory {
   bool zeroed = false;
 };
 
-// Brings it into the submission, outside of rendering. False without memory.
+// Records the initialisation into the submission, outside of rendering. False without memory.
 bool InitializeNewMemory(Device& device, Submission& submission, std::span<const NewMemory> made);
 
 }  // namespace platform::graphics

@@ -146,7 +146,8 @@ void Rendering::Clear(const Descriptor& view, VkImageAspectFlags aspects, const 
   if (is_rendering_ && !barrier_wanted_ && attachments_.Cover(target)) {
     return ClearAttachment(target, aspects, value, rectangles);
   }
-  // What is drawn next has to come after it, also when it goes to another view of the texture.
+  // What is drawn next has to come after the clear, also when it goes to another view of the
+  // texture.
   End();
   if (rectangles.empty()) return ClearLater(view, aspects, value);
 
@@ -179,10 +180,10 @@ void Rendering::ClearAttachment(const TargetView& target, VkImageAspectFlags asp
   }
 }
 
-// Left to the rendering that begins with it, as most do.
+// Most clears are the beginning of a rendering, which does them itself.
 void Rendering::ClearLater(const Descriptor& view, VkImageAspectFlags aspects,
                            const VkClearValue& value) {
-  // Those of one texture by several views keep their order.
+  // Clears of one texture by several views keep their order.
   if (std::any_of(clears_.begin(), clears_.end(), [&](const PendingClear& clear) {
         return clear.texture == view.life && clear.target.view != view.target.view;
       })) {

@@ -47,7 +47,7 @@ class Rendering {
 
   // What comes next waits for all that was written.
   void Barrier();
-  // For the next draw.
+  // Chooses the targets of the next draw.
   void RenderTo(const Attachments& attachments);
   // To be called before every command that is no draw.
   void Leave();

@@ -300,7 +300,7 @@ bool Replay::BindRootArguments() {
 
 void Replay::SetDrawState() {
   draw_state_changed_ = false;
-  // Upwards is upwards: the host's clip space stands on its head.
+  // The height is negative because the host's clip space stands on its head.
   const VkViewport viewport{viewport_.TopLeftX,
                             viewport_.TopLeftY + viewport_.Height,
                             viewport_.Width,

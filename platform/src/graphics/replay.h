@@ -17,7 +17,7 @@ class Replay {
  public:
   Replay(Device& device, Submission& submission);
 
-  // Once. False when the driver had no memory for a command.
+  // To be called once. False when the driver had no memory for a command.
   bool Run(const CommandStream& list);
 
  private:

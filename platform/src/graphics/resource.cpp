@@ -32,7 +32,7 @@ VkExtent3D ResourceShape::Extent(uint32_t level) const {
           std::max(desc.Height >> level, 1u), std::max(depth >> level, 1u)};
 }
 
-const char* Describe(const D3D12_RESOURCE_DESC& desc, ResourceShape& shape) {
+const char* FindFault(const D3D12_RESOURCE_DESC& desc, ResourceShape& shape) {
   shape = {desc, nullptr};
   if (desc.Width == 0 || desc.Height == 0 || desc.DepthOrArraySize == 0) {
     return "a resource has no size";
@@ -121,7 +121,7 @@ Resource::~Resource() = default;
 HRESULT Resource::Create(Device& device, const D3D12_HEAP_PROPERTIES& heap, D3D12_HEAP_FLAGS flags,
                          const D3D12_RESOURCE_DESC& desc, ComPtr<Resource>* result) {
   ResourceShape shape;
-  if (const char* reason = Describe(desc, shape)) {
+  if (const char* reason = FindFault(desc, shape)) {
     Explain(reason);
     return E_INVALIDARG;
   }
@@ -164,7 +164,7 @@ HRESULT Resource::Create(Device& device, const D3D12_HEAP_PROPERTIES& heap, D3D1
 HRESULT Resource::CreateReserved(Device& device, const D3D12_RESOURCE_DESC& desc,
                                  ComPtr<Resource>* result) {
   ResourceShape shape;
-  if (Describe(desc, shape) || !shape.is_buffer() ||
+  if (FindFault(desc, shape) || !shape.is_buffer() ||
       !device.vulkan().abilities().reserved_buffers) {
     Explain("only buffers can be reserved, and they need tiled resources");
     return E_INVALIDARG;

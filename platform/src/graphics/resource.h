@@ -28,8 +28,8 @@ struct ResourceShape {
   }
 };
 
-// Says why a description is not valid; null when it is.
-const char* Describe(const D3D12_RESOURCE_DESC& desc, ResourceShape& shape);
+// What is wrong with a description; null when it is valid, and then the shape is filled in.
+const char* FindFault(const D3D12_RESOURCE_DESC& desc, ResourceShape& shape);
 
 // Textures are numbered by level, then layer, then plane.
 struct Subresource {

@@ -205,7 +205,7 @@ HRESULT RootSignature::Create(Device& device, const void* blob, size_t size,
   }
   if (signature->constants_.size() > kMaximumRootSize) return E_INVALIDARG;
   for (const D3D12_STATIC_SAMPLER_DESC& sampler : samplers) {
-    // They are few, and stay in use for good.
+    // Static samplers are few: they stay in use for good.
     const Sampler* found = device.samplers().Use(SamplerOf(sampler));
     if (!found) return E_OUTOFMEMORY;
     const Source source{.kind = Source::Kind::kStaticSampler, .sampler = found->handle};

@@ -172,7 +172,7 @@ std::string FindHostPath(std::string_view path) {
 
 std::string FindHostPath(std::u16string_view path) { return FindHostPath(HostName(path)); }
 
-std::u16string DocumentsFolder() {
+std::vector<std::u16string> DocumentsFolders() {
   // Programs that no login has started may have no HOME.
   std::string home = EnvironmentVariable("HOME");
   if (const passwd* user = home.empty() ? getpwuid(getuid()) : nullptr) home = user->pw_dir;
@@ -182,14 +182,17 @@ std::u16string DocumentsFolder() {
   if (config.empty()) config = home + "/.config";
   std::ifstream folders(config + "/user-dirs.dirs");
   constexpr std::string_view kKey = "XDG_DOCUMENTS_DIR=\"";
+  std::vector<std::u16string> found;
   for (std::string line; std::getline(folders, line);) {
     if (!line.starts_with(kKey) || !line.ends_with('"')) continue;
     std::string folder = line.substr(kKey.size(), line.size() - kKey.size() - 1);
     if (folder.starts_with("$HOME")) folder.replace(0, 5, home);
-    if (Exists(folder)) return WideName(folder);
+    if (Exists(folder)) found.push_back(WideName(folder));
   }
   const std::string usual = home + "/Documents";
-  return WideName(Exists(usual) ? usual : home);
+  if (Exists(usual)) found.push_back(WideName(usual));
+  found.push_back(WideName(home));
+  return found;
 }
 
 }  // namespace platform

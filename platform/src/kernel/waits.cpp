@@ -164,7 +164,7 @@ DWORD WaitForMultipleObjectsEx(DWORD count, const HANDLE* handles, BOOL wait_all
   for (DWORD i = 0; i < count; ++i) {
     objects[i] = WaitableFromHandle(handles[i]);
     if (!objects[i]) return WAIT_FAILED;
-    // It could be signalled for one of its places and not for the other.
+    // An object that is named twice could be signalled for one of its places and not for the other.
     if (wait_all && std::find(objects, objects + i, objects[i]) != objects + i) {
       SetLastError(ERROR_INVALID_PARAMETER);
       return WAIT_FAILED;

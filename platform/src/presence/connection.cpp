@@ -53,7 +53,7 @@ std::unique_ptr<Connection> Connection::Open() {
 
 Connection::~Connection() { close(socket_); }
 
-// In one piece, which some clients insist on. One whose socket is full has stopped reading.
+// Sent in one piece, which some clients insist on. One whose socket is full has stopped reading.
 void Connection::Send(const Frame& frame) {
   const std::string body = frame.body.dump(-1, ' ', false, Json::error_handler_t::replace);
   const FrameHeader header = {frame.opcode, static_cast<uint32_t>(body.size())};

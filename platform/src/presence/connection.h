@@ -27,7 +27,7 @@ class Connection {
   Connection(const Connection&) = delete;
 
   void Send(const Frame& frame);
-  // Its body is an object.
+  // The next whole frame, whose body is a JSON object.
   std::optional<Frame> Receive();
   bool is_broken() const { return is_broken_; }
 

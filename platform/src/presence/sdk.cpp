@@ -47,7 +47,7 @@ void Set(auto* record, const char* name, const auto* value) {
 
 }  // namespace
 
-// It always is.
+// This library is always free-threaded.
 void Discord_SetFreeThreaded() {}
 
 void Discord_RunCallbacks() {
@@ -117,7 +117,7 @@ void Discord_Activity_SetName(Discord_Activity* activity, Discord_String name) {
 void Discord_Activity_SetType(Discord_Activity* activity, int32_t type) {
   Set(activity, "type", &type);
 }
-// The local socket has no field for them.
+// The local socket's messages have no field for platforms.
 void Discord_Activity_SetSupportedPlatforms(Discord_Activity*, int32_t) {}
 void Discord_Activity_SetStatusDisplayType(Discord_Activity* activity, const int32_t* type) {
   Set(activity, "status_display_type", type);

@@ -13,8 +13,8 @@
 #include "end_signals.h"
 #include "platform/sdl_subsystem.h"
 #include "platform/window.h"
-#include "raw_mouse.h"
 #include "sdl_window.h"
+#include "x_input.h"
 
 namespace platform {
 
@@ -61,6 +61,7 @@ class SdlDesktop final : public Desktop {
   void HandleDroppedFile(const SDL_DropEvent& event);
   void SendText(SDL_WindowID id, const char* text);
   int32_t ToPixels(SDL_WindowID id, float coordinate) const;
+  POINT PointerIn(SDL_WindowID id) const;
 
   static inline SdlDesktop* current_ = nullptr;
 
@@ -70,6 +71,8 @@ class SdlDesktop final : public Desktop {
   bool raw_motion_is_watched_ = false;
   WholeMotion motion_x_;
   WholeMotion motion_y_;
+  SDL_WindowID left_window_ = 0;  // the one that the pointer has left last
+  bool pointer_is_lost_ = true;   // until it moves
   bool file_is_awaited_ = false;  // of several files dropped at once, the first counts
   uint32_t wake_event_;
   uint32_t quit_event_;

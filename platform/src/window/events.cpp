@@ -40,12 +40,15 @@ void SdlDesktop::SendText(SDL_WindowID id, const char* text) {
 }
 
 void SdlDesktop::HandleKey(const SDL_KeyboardEvent& event) {
+  std::bitset<256>& from_elsewhere = KeysFromElsewhere();
+  const size_t code = event.raw % from_elsewhere.size();
+  if (!event.down) from_elsewhere.reset(code);
   const uint16_t key = VirtualKeyOf(event);
   if (!key) return;
   const auto send = [&](Kind kind) {
     WindowEvent sent = MakeKeyEvent(kind, key, event.mod);
     if (event.down) sent.character = CharacterOf(event);
-    sent.was_down = !event.down || event.repeat;
+    sent.was_down = !event.down || event.repeat || from_elsewhere[code];
     Send(event.windowID, sent);
   };
   send(event.down ? Kind::kKeyDown : Kind::kKeyUp);
@@ -61,6 +64,7 @@ int32_t SdlDesktop::ToPixels(SDL_WindowID id, float coordinate) const {
 
 void SdlDesktop::HandleMotion(const SDL_MouseMotionEvent& event) {
   const SDL_WindowID id = event.windowID;
+  pointer_is_lost_ = false;
   Send(id, {.kind = Kind::kMouseMoved, .x = ToPixels(id, event.x), .y = ToPixels(id, event.y)});
   if (raw_motion_is_watched_) return;
   const int32_t dx = motion_x_.Add(event.xrel);
@@ -77,13 +81,27 @@ void SdlDesktop::HandleRawMotion(const SDL_UserEvent& event) {
         .y = static_cast<int32_t>(reinterpret_cast<intptr_t>(event.data2))});
 }
 
+POINT SdlDesktop::PointerIn(SDL_WindowID id) const {
+  float x = 0, y = 0;
+  int left = 0, top = 0;
+  SDL_GetGlobalMouseState(&x, &y);
+  SDL_GetWindowPosition(SDL_GetWindowFromID(id), &left, &top);
+  return {ToPixels(id, x - left), ToPixels(id, y - top)};
+}
+
+// Once the pointer or the focus has been elsewhere, SDL does not know where the pointer is, and may
+// name no window: for a button that goes up outside, and for a click that the window manager looks
+// at first.
 void SdlDesktop::HandleButton(const SDL_MouseButtonEvent& event) {
   constexpr uint8_t kButtons[] = {0, 1, 3, 2, 4, 5};  // SDL has the middle one before the right
   if (event.button >= std::size(kButtons)) return;
-  Send(event.windowID, {.kind = event.down ? Kind::kMouseDown : Kind::kMouseUp,
-                        .button = kButtons[event.button],
-                        .x = ToPixels(event.windowID, event.x),
-                        .y = ToPixels(event.windowID, event.y)});
+  const SDL_WindowID id = event.windowID ? event.windowID : left_window_;
+  const POINT place =
+      pointer_is_lost_ ? PointerIn(id) : POINT{ToPixels(id, event.x), ToPixels(id, event.y)};
+  Send(id, {.kind = event.down ? Kind::kMouseDown : Kind::kMouseUp,
+            .button = kButtons[event.button],
+            .x = place.x,
+            .y = place.y});
 }
 
 void SdlDesktop::HandleWheel(const SDL_MouseWheelEvent& event) {
@@ -123,10 +141,13 @@ void SdlDesktop::HandleWindowEvent(const SDL_WindowEvent& event) {
     case SDL_EVENT_WINDOW_DISPLAY_SCALE_CHANGED:
       return send(Kind::kDpiChanged);
     case SDL_EVENT_WINDOW_FOCUS_GAINED:
+      pointer_is_lost_ = true;
       return send(Kind::kFocusGained);
     case SDL_EVENT_WINDOW_FOCUS_LOST:
       return send(Kind::kFocusLost);
     case SDL_EVENT_WINDOW_MOUSE_LEAVE:
+      left_window_ = event.windowID;
+      pointer_is_lost_ = true;
       return send(Kind::kMouseLeft);
     case SDL_EVENT_WINDOW_EXPOSED:
       found->second->ShowLastFrameAgain();

@@ -2,12 +2,13 @@
 
 #include "desktop.h"
 #include "icon.h"
-#include "pointer_grab.h"
+#include "x_window.h"
 
 namespace platform {
 
 SdlWindow::SdlWindow(SdlDesktop* desktop, SDL_Window* window, WindowEventHandler* handler)
     : desktop_(desktop), window_(window), id_(SDL_GetWindowID(window)), handler_(handler) {
+  MakeNewPartsBlack(window_);
   NoteSize();
 }
 

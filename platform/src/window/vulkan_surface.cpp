@@ -8,7 +8,7 @@
 #include <SDL3/SDL_vulkan.h>
 #include <X11/Xlib.h>
 #include <vulkan/vulkan_core.h>
-// After what it needs.
+// Needs the two headers above.
 #include <vulkan/vulkan_xlib.h>
 
 namespace platform {

@@ -87,7 +87,7 @@ class XCanvas final : public WindowCanvas {
     }
     shared_ = {static_cast<uint8_t*>(memory), size};
     segment_ = xcb_generate_id(server_);
-    // This closes the file.
+    // The call closes the file.
     is_near_ = Succeeds(xcb_shm_attach_fd_checked(server_, segment_, file, true));
     if (!is_near_) Unmap();
     return is_near_;

@@ -5,6 +5,7 @@
 #include "zub/core/flags.h"
 #include "zub/core/host_files.h"
 #include "zub/core/log_config.h"
+#include "zub/ui/message_box.h"
 
 ZUB_FLAG_STRING(game_data_root, "", "Runtime", "Folder with the game (empty = search for it)")
     .lifecycle(zub::cvar::Lifecycle::kRequiresRestart);
@@ -36,6 +37,18 @@ void MakePathFlagsAbsolute() {
   }
 }
 
+// The desktop may get a folder for documents, or another one, after the player's first start.
+std::filesystem::path FindUserDataRoot(const std::string& name) {
+  const std::vector<std::filesystem::path> places = filesystem::GetUserDocumentsFolders();
+  std::error_code error;
+  for (const std::filesystem::path& place : places) {
+    for (const char* const own : {"xuid", "cache"}) {
+      if (std::filesystem::exists(place / name / own, error)) return place / name;
+    }
+  }
+  return (places.empty() ? "" : places.front()) / name;
+}
+
 void ReplaceByFlag(std::string_view flag, std::filesystem::path& path) {
   const std::string value = cvar::GetFlagString(flag);
   if (!value.empty()) path = PathFromUtf8(value);
@@ -54,21 +67,27 @@ void ZubApp::ApplyFolderFlags() {
 
 bool ZubApp::SetupEnvironment() {
   const std::filesystem::path executable_folder = filesystem::GetExecutableFolder();
-  paths_.user_data_root = filesystem::GetUserDocumentsFolder() / name();
+  paths_.user_data_root = FindUserDataRoot(name());
   paths_.config_path = executable_folder / (name() + ".toml");
   ApplyFolderFlags();
   OnConfigurePaths(paths_);
 
   const bool has_config = std::filesystem::exists(paths_.config_path);
-  const bool is_loaded = has_config && cvar::LoadConfig(paths_.config_path);
-  if (is_loaded) ApplyFolderFlags();
+  if (has_config) {
+    // Without the settings, the player would be another one, with no saves.
+    if (const auto fault = cvar::LoadConfig(paths_.config_path)) {
+      ui::ShowSimpleMessageBox(ui::MessageBoxKind::kError, *fault);
+      return false;
+    }
+    ApplyFolderFlags();
+  }
   SetupLogging();
   if (!has_config) cvar::SaveConfig(paths_.config_path);
   OnPostInitLogging();
 
-  if (is_loaded) {
+  if (has_config) {
     ZUB_INFO(Core, "Loaded config: {}", PathToUtf8(paths_.config_path));
-  } else if (!has_config && std::filesystem::exists(paths_.config_path)) {
+  } else if (std::filesystem::exists(paths_.config_path)) {
     ZUB_INFO(Core, "Created editable config: {}", PathToUtf8(paths_.config_path));
   }
   LogBanner();

@@ -105,7 +105,7 @@ uint32_t AudioSystem::StopClient(uint32_t index) {
   lock.unlock();
 
   client.driver.reset();
-  // The slot's next client begins with a count of its own.
+  // Empties the semaphore: the slot's next client begins with frames of its own.
   while (thread::Wait(client_semaphores_[index].get(), false, 0) ==
          thread::WaitOutcome::kSignaled) {
   }
@@ -187,7 +187,7 @@ bool AudioSystem::Save(stream::ByteStream* stream) {
   return stream->ok();
 }
 
-// The arguments come back with the guest's memory, where they were.
+// The clients' wrapped arguments are restored with guest memory, at the same addresses.
 bool AudioSystem::Restore(stream::ByteStream* stream) {
   if (stream->Read<uint32_t>() != kSaveMagic) {
     ZUB_ERROR(Apu, "AudioSystem::Restore - Invalid magic value!");

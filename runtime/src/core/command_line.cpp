@@ -14,12 +14,11 @@ namespace {
 
 using Arguments = std::vector<std::string>;
 
-// Sets a flag at the start and remembers the value, to be put over the configuration file's. One
-// that does not keep to the flag's constraints is warned of, and the file's value replaces it.
+// Sets a flag at the start and remembers the value, to be put over the configuration file's. The
+// first start writes that file, so it takes no value either that a later one would refuse.
 bool SetAtStart(FlagEntry& flag, const std::string& value, OverrideMap& overrides) {
-  const bool fits = MeetsConstraints(flag, value);
-  if (!flag.parse(value)) return false;
-  if (fits) overrides[flag.name] = value;
+  if (!MeetsConstraints(flag, value) || !flag.parse(value)) return false;
+  overrides[flag.name] = value;
   return true;
 }
 
@@ -125,10 +124,6 @@ std::optional<std::vector<std::string>> Init(int argc, char** argv) {
   const bool well_formed = Parse(app, arguments, leftovers, error);
   if (!error.empty()) std::fprintf(stderr, "cvar: CLI11  parse error: %s\n", error.c_str());
   if (!well_formed) ParseOneByOne(app, arguments, leftovers);
-
-  for (const std::string& argument : leftovers) {
-    if (argument.starts_with("--")) ZUB_WARN(Core, "Command line: unknown option {}", argument);
-  }
   return leftovers;
 }
 

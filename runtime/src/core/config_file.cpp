@@ -221,48 +221,50 @@ std::string TakeOver(const Path& path) {
 
 }  // namespace
 
-bool LoadConfig(const std::filesystem::path& path) {
+std::optional<std::string> LoadConfig(const std::filesystem::path& path) {
   if (!Exists(path)) {
     ZUB_DEBUG(Core, "Config file not found: {}", path.string());
-    return false;
+    return std::nullopt;
   }
   toml::table root;
   try {
     root = toml::parse_file(path.string());
   } catch (const toml::parse_error& error) {
     const toml::source_position place = error.source().begin;
-    ZUB_ERROR(Core, "Failed to parse config {}: {} (line {}, column {})", path.string(),
-              error.description(), place.line, place.column);
-    return false;
+    std::string fault = fmt::format("Failed to parse config {}: {} (line {}, column {})",
+                                    path.string(), error.description(), place.line, place.column);
+    ZUB_ERROR(Core, "{}", fault);
+    return fault;
   }
   ApplyTomlTable(root, "");
   ApplyStoredOverrides(GetFlagRegistry().environment, "environment");
   ApplyStoredOverrides(GetFlagRegistry().command_line, "command-line");
   ZUB_INFO(Core, "Loaded config from {}", path.string());
-  return true;
+  return std::nullopt;
 }
 
-void SaveConfig(const std::filesystem::path& path) {
+bool SaveConfig(const std::filesystem::path& path) {
   const std::string body = GenerateConfigText();
   if (body.empty()) {
     ZUB_DEBUG(Core, "SaveConfig: no flags to save");
-    return;
+    return true;
   }
   if (filesystem::IsWriteProtected(path)) {
     ZUB_ERROR(Core, "SaveConfig: failed to open {}", path.string());
-    return;
+    return false;
   }
   try {
     if (path.has_parent_path()) std::filesystem::create_directories(path.parent_path());
     const std::string kept = TakeOver(path);
     if (filesystem::ReplaceFile(path, std::string(kHeader) + body + kept)) {
       ZUB_INFO(Core, "Saved config to {}", path.string());
-    } else {
-      ZUB_ERROR(Core, "SaveConfig: failed to open {}", path.string());
+      return true;
     }
+    ZUB_ERROR(Core, "SaveConfig: failed to open {}", path.string());
   } catch (const std::exception& error) {
     ZUB_ERROR(Core, "SaveConfig: {}", error.what());
   }
+  return false;
 }
 
 bool SetFlagForThisRun(std::string_view name, std::string_view value) {

@@ -39,6 +39,16 @@ ZUB_FLAG_BOOL(qx4_gpu_probe_logging, false, "GPU/D3D12",
 namespace zub::ui {
 namespace {
 
+[[maybe_unused]] const bool resolution_is_checked = [] {
+  cvar::UpdateFlag("resolution", [](cvar::FlagEntry& flag) {
+    flag.validator = [](std::string_view text) {
+      WantedSize size;
+      return text.empty() || ParseResolutionPreset(text, &size.width, &size.height);
+    };
+  });
+  return true;
+}();
+
 bool ParsePositive(std::string_view text, int32_t* value) {
   const char* end = text.data() + text.size();
   const auto [stop, error] = std::from_chars(text.data(), end, *value);
@@ -46,15 +56,20 @@ bool ParsePositive(std::string_view text, int32_t* value) {
 }
 
 VideoMode ChooseVideoMode() {
-  int32_t width = FLAGS(video_mode_width);
-  int32_t height = FLAGS(video_mode_height);
-  const bool follows_width = width == kDefaultVideoModeWidth;
-  const bool follows_height = height == kDefaultVideoModeHeight;
-  int32_t preset_width = width;
-  int32_t preset_height = height;
-  ParseResolutionPreset(cvar::GetFlagString("resolution"), &preset_width, &preset_height);
-  if (follows_width) width = FLAGS(window_width) > 0 ? FLAGS(window_width) : preset_width;
-  if (follows_height) height = FLAGS(window_height) > 0 ? FLAGS(window_height) : preset_height;
+  WantedSize size{FLAGS(video_mode_width), FLAGS(video_mode_height)};
+  const bool follows_width = size.width == kDefaultVideoModeWidth;
+  const bool follows_height = size.height == kDefaultVideoModeHeight;
+  WantedSize preset{};
+  ParseResolutionPreset(cvar::GetFlagString("resolution"), &preset.width, &preset.height);
+  if (follows_width) size.width = FLAGS(window_width) > 0 ? FLAGS(window_width) : preset.width;
+  if (follows_height) size.height = FLAGS(window_height) > 0 ? FLAGS(window_height) : preset.height;
+  auto [width, height] = WithBothSides(size, {kDefaultVideoModeWidth, kDefaultVideoModeHeight});
+  if (follows_width && follows_height) {
+    // A window may be smaller than any display of the guest's. Its picture keeps the shape.
+    const double growth = std::max({1.0, 640.0 / width, 480.0 / height});
+    width = static_cast<int32_t>(std::lround(width * growth));
+    height = static_cast<int32_t>(std::lround(height * growth));
+  }
 
   // Unlike a clamp, this leaves no "not a number", with which no blank would ever come.
   const double refresh_rate = std::fmin(std::fmax(FLAGS(video_mode_refresh_rate), 24.0), 240.0);
@@ -65,6 +80,13 @@ VideoMode ChooseVideoMode() {
 }
 
 }  // namespace
+
+WantedSize WithBothSides(WantedSize size, WantedSize default_size) {
+  if (!size.width && !size.height) return default_size;
+  if (!size.width) size.width = std::max(size.height * 16 / 9, 1);
+  if (!size.height) size.height = std::max(size.width * 9 / 16, 1);
+  return size;
+}
 
 bool ParseResolutionPreset(std::string_view text, int32_t* width, int32_t* height) {
   struct Preset {

@@ -149,7 +149,13 @@ Path GetExecutablePath() {
 
 Path GetExecutableFolder() { return GetExecutablePath().parent_path(); }
 
-Path GetUserDocumentsFolder() { return PathFromWideView(platform::DocumentsFolder()); }
+std::vector<Path> GetUserDocumentsFolders() {
+  std::vector<Path> folders;
+  for (const std::u16string& folder : platform::DocumentsFolders()) {
+    folders.push_back(PathFromWideView(folder));
+  }
+  return folders;
+}
 
 bool CreateEmptyFile(const Path& path) {
   const HANDLE file = CreateFileW(WidePath(path).c_str(), 0, 0, nullptr, CREATE_ALWAYS,

@@ -74,7 +74,7 @@ LogSink OpenLogFile(const LogConfig& config) {
 }
 
 void HandOn(EarlyMessages& messages, std::vector<LogSink> sinks) {
-  CategoryLogger later("later");  // a sink's failure is its to report
+  CategoryLogger later("later");  // reports the failures of these sinks
   later.SetSinks(std::move(sinks));
   for (const spdlog::details::log_msg_buffer& message : messages.last_raw()) {
     const auto logger =

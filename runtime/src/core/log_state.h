@@ -54,7 +54,7 @@ struct LogState {
 
 LogState& GetLogState();
 
-// These run under the lock.
+// Both are called under the state's lock.
 void ApplyLevels(LogState& state, LogCategory& category);
 void StartLogger(LogState& state, LogCategoryId id);
 

@@ -55,7 +55,7 @@ const ExceptionKind* FindExceptionKind(uint32_t code) {
   return kind == std::end(kExceptionKinds) ? nullptr : kind;
 }
 
-// An object of the family around its host object.
+// A Thread, Event, Semaphore, Mutant or Timer around the host's object of that kind.
 template <class Base>
 class HostObject : public Base {
  public:
@@ -214,7 +214,7 @@ class HostThread final : public HostObject<Thread> {
   uint64_t SetAffinityMask(uint64_t mask) override { return SetThreadAffinityMask(handle_, mask); }
 
   bool QueueCallback(std::function<void()> callback) override {
-    // A thread that ends runs what is left only to have it destroyed.
+    // A thread that ends takes the functions that are left, to destroy them, and calls none.
     const auto run = [](ULONG_PTR data) {
       const auto function = TakeFunction(reinterpret_cast<void*>(data));
       if (!platform::IsEnding()) (*function)();
@@ -369,7 +369,7 @@ void HostFiber::SwitchTo() {
 }
 
 void HostFiber::Destroy() {
-  // A thread's own fiber may outlive it.
+  // The fiber that a thread was converted to may outlive the thread.
   if (converted_from_thread_ && current_fiber == this) {
     ConvertFiberToThread();
     current_fiber = nullptr;

@@ -45,7 +45,7 @@ class TimerQueue {
     item->due_time_ = std::max(due_time, SteadyNanoseconds() - period);
     item->period_ = period;
     const std::weak_ptr<Item> result = item;
-    // The thread would wait for itself when the ring is full.
+    // When the ring is full, the timer thread would wait for itself.
     if (IsTimerThread()) {
       joining_.push_back(std::move(item));
     } else {
@@ -97,8 +97,8 @@ class TimerQueue {
     taken_.notify_all();
   }
 
-  // Items that run again and those of callbacks join the others only at the end, so that one that
-  // is always late holds up none.
+  // Periodic items, and those that callbacks arm, join the pending ones only at the end: otherwise
+  // one that is always late would keep the others from their turn.
   void RunDueItems() {
     while (!pending_.empty() && pending_.begin()->first <= SteadyNanoseconds()) {
       const std::shared_ptr<Item> reference = pending_.extract(pending_.begin()).mapped();
@@ -122,7 +122,7 @@ class TimerQueue {
 
   void SleepUntilNeeded() {
     is_asleep_ = true;
-    // Whoever publishes from here on sees the flag.
+    // Whoever publishes an item from here on sees that the thread is asleep, and wakes it.
     if (!HasNewItems() && !stops_) {
       if (pending_.empty()) {
         Wait(new_items_.get(), false);
@@ -146,7 +146,7 @@ class TimerQueue {
   const std::unique_ptr<Event> new_items_ = Event::CreateAutoResetEvent(false);
   const std::unique_ptr<Timer> due_ = Timer::CreateSynchronizationTimer();
 
-  // The thread's own.
+  // Used by the timer thread alone.
   std::multimap<int64_t, std::shared_ptr<Item>> pending_;
   std::vector<std::shared_ptr<Item>> joining_;
   int64_t next_taken_ = 0;

@@ -80,12 +80,14 @@ class FolderNames {
 // What the device and its entries share: entries outlive the mount.
 class HostFolder {
  public:
-  HostFolder(Path root, std::shared_ptr<SavedFolder> saves)
-      : root_(std::move(root)), saves_(std::move(saves)) {}
+  HostFolder(Path root, std::shared_ptr<SavedFolder> saves,
+             std::shared_ptr<SavedFolder::Writer> writer)
+      : root_(std::move(root)), saves_(std::move(saves)), writer_(std::move(writer)) {}
 
   const Path& root() const { return root_; }
   // Null where the guest may only read.
   SavedFolder* saves() { return saves_.get(); }
+  SavedFolder::Writer& writer() { return *writer_; }
 
   // The path has the very letters by which the host knows it.
   std::optional<Path> Find(std::string_view path) {
@@ -122,6 +124,7 @@ class HostFolder {
 
   const Path root_;
   const std::shared_ptr<SavedFolder> saves_;
+  const std::shared_ptr<SavedFolder::Writer> writer_;
 
   std::mutex mutex_;
   std::unordered_map<std::string, FolderNames> folders_;
@@ -155,11 +158,12 @@ class SavedFile final : public File {
                  uint32_t* out_bytes_written) override {
     *out_bytes_written = 0;
     if (!WantsToWrite(access())) return X_STATUS_ACCESS_DENIED;
-    return folder_->saves()->Write(*file_, buffer, length, offset, out_bytes_written);
+    return folder_->saves()->Write(folder_->writer(), *file_, buffer, length, offset,
+                                   out_bytes_written);
   }
   X_STATUS SetLength(uint64_t length) override {
     if (!WantsToWrite(access())) return X_STATUS_ACCESS_DENIED;
-    return folder_->saves()->SetLength(*file_, length);
+    return folder_->saves()->SetLength(folder_->writer(), *file_, length);
   }
   X_STATUS Flush() override { return folder_->saves()->Flush(*file_); }
 
@@ -244,7 +248,7 @@ class HostPathEntry final : public Entry {
     if (!folder_->saves()) return X_STATUS_ACCESS_DENIED;
     std::shared_ptr<SavedFolder::OpenFile> file;
     X_STATUS status = folder_->saves()->Open(host_path_, &file);
-    if (XSucceeded(status)) status = folder_->saves()->SetLength(*file, 0);
+    if (XSucceeded(status)) status = folder_->saves()->SetLength(folder_->writer(), *file, 0);
     if (XSucceeded(status)) *out_file = MakeSavedFile(access, std::move(file));
     return status;
   }
@@ -284,7 +288,7 @@ class HostPathEntry final : public Entry {
       if (is_directory_ || info.kind == HostFileKind::kFolder) return X_STATUS_ACCESS_DENIED;
       host_path = *existing;
     }
-    status = folder_->saves()->Move(host_path_, host_path, replace);
+    status = folder_->saves()->Move(folder_->writer(), host_path_, host_path, replace);
     if (XFailed(status)) return status;
     host_path_ = std::move(host_path);
     SetPath(target_path);
@@ -294,14 +298,13 @@ class HostPathEntry final : public Entry {
   X_STATUS Delete() override {
     if (!folder_->saves() || path().empty()) return X_STATUS_ACCESS_DENIED;
     FollowRenaming();
-    return folder_->saves()->Delete(host_path_);
+    return folder_->saves()->Delete(folder_->writer(), host_path_);
   }
 
   X_STATUS PrepareDeletion() override {
     if (!folder_->saves() || path().empty()) return X_STATUS_ACCESS_DENIED;
     if (!ListChildren().empty()) return X_STATUS_DIRECTORY_NOT_EMPTY;
-    FollowRenaming();
-    return folder_->saves()->PrepareDeletion(host_path_);
+    return folder_->saves()->PrepareDeletion(folder_->writer());
   }
 
   std::unique_ptr<File> MakeSavedFile(uint32_t access,
@@ -320,10 +323,12 @@ class HostPathEntry final : public Entry {
 }  // namespace
 
 HostPathDevice::HostPathDevice(std::string_view mount_path, const Path& host_folder)
-    : Device(mount_path), folder_(std::make_shared<HostFolder>(host_folder, nullptr)) {}
+    : Device(mount_path), folder_(std::make_shared<HostFolder>(host_folder, nullptr, nullptr)) {}
 
-HostPathDevice::HostPathDevice(std::string_view mount_path, std::shared_ptr<SavedFolder> saves)
-    : Device(mount_path), folder_(std::make_shared<HostFolder>(saves->root(), saves)) {}
+HostPathDevice::HostPathDevice(std::string_view mount_path, std::shared_ptr<SavedFolder> saves,
+                               std::shared_ptr<SavedFolder::Writer> writer)
+    : Device(mount_path),
+      folder_(std::make_shared<HostFolder>(saves->root(), saves, std::move(writer))) {}
 
 bool HostPathDevice::Initialize() {
   HostFileInfo info;
@@ -346,7 +351,7 @@ X_STATUS HostPathDevice::CreateFolder(std::string_view path, std::unique_ptr<Fil
   Path host_path;
   X_STATUS status = folder_->FindNewPlace(path, &host_path);
   if (XFailed(status)) return status;
-  status = folder_->saves()->CreateFolder(host_path);
+  status = folder_->saves()->CreateFolder(folder_->writer(), host_path);
   if (XFailed(status)) return status;
   const auto entry =
       std::make_shared<HostPathEntry>(folder_, mount_path(), path, std::move(host_path), true);
@@ -359,7 +364,7 @@ X_STATUS HostPathDevice::CreateFile(std::string_view path, uint32_t access,
   X_STATUS status = folder_->FindNewPlace(path, &host_path);
   if (XFailed(status)) return status;
   std::shared_ptr<SavedFolder::OpenFile> file;
-  status = folder_->saves()->Create(host_path, &file);
+  status = folder_->saves()->Create(folder_->writer(), host_path, &file);
   if (XFailed(status)) return status;
   const auto entry =
       std::make_shared<HostPathEntry>(folder_, mount_path(), path, std::move(host_path), false);

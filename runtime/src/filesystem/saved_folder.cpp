@@ -4,8 +4,10 @@
 #include <chrono>
 
 #include "common_files.h"
+#include "platform/guest_code.h"
 #include "zub/core/log.h"
 #include "zub/core/text.h"
+#include "zub/core/threading.h"
 
 namespace zub::filesystem {
 namespace {
@@ -16,16 +18,18 @@ using Path = fs::path;
 // In a backup. The header is an empty file when the folder had none.
 constexpr char kFiles[] = "files";
 constexpr char kHeader[] = "header";
-constexpr char kLock[] = "lock";  // held by the run that works on the backup
 
 // Where a backup is made and taken apart. It does not count there.
-Path UncountedPlaceOf(const Path& backup) {
+Path StagingFolderOf(const Path& backup) {
   return backup.parent_path() / ("." + backup.filename().native());
 }
 
 // Beside the folder, so that it lies on the same disk and the guest does not see it. The name is
 // longer than any that the guest gives to a folder there.
 Path CopyBeside(Path folder) { return folder += " (a file that is about to get new contents)"; }
+
+// It stays: nobody could tell whether one that is about to be deleted still keeps others out.
+Path LockFileOf(const Path& backup) { return backup.parent_path() / "locks" / backup.filename(); }
 
 // Open files are known by their paths. The folder itself may be a link, which stays when the guest
 // deletes what it leads to.
@@ -98,22 +102,64 @@ bool CopyContents(FileHandle& from, FileHandle& to) {
   return false;
 }
 
+// For reading, what lies at its path.
+void Reopen(SavedFolder::OpenFile& file) {
+  auto handle = FileHandle::OpenExisting(file.path, FileAccess::kGenericRead);
+  if (!handle) return;
+  file.handle = std::move(handle);
+  file.is_writable = false;
+}
+
+bool IsRefusal(X_STATUS status) {
+  return status == X_STATUS_DISK_FULL || status == X_STATUS_UNSUCCESSFUL ||
+         status == X_STATUS_ACCESS_DENIED;
+}
+
 }  // namespace
 
 SavedFolder::SavedFolder(const Places& places)
     : places_{WholePath(places.folder), places.header, places.backup},
-      copy_(CopyBeside(places_.folder)) {}
+      copy_(CopyBeside(places_.folder)),
+      lock_file_(LockFileOf(places_.backup)) {}
 
 // Whether it is whole
 
-bool SavedFolder::Recover() {
+bool SavedFolder::Recover(uint64_t patience_millis) {
+  std::lock_guard lock(mutex_);
+  const auto is_gone = [](const Path& path) {
+    std::error_code error;
+    return !fs::exists(path, error) && !error;
+  };
+  if (is_gone(places_.backup) && is_gone(StagingFolderOf(places_.backup))) return true;
+  const bool is_whole = TakeLocked(patience_millis);
+  lock_.reset();
+  return is_whole;
+}
+
+bool SavedFolder::TakeLocked(uint64_t patience_millis) {
   std::error_code error;
-  const Path uncounted = UncountedPlaceOf(places_.backup);
-  const auto left_over = FileHandle::OpenExisting(uncounted / kLock, FileAccess::kGenericAll);
-  if (!left_over || left_over->Lock()) fs::remove_all(uncounted, error);
-  if (!fs::exists(places_.backup, error)) return !error;
-  const auto backup = FileHandle::OpenExisting(places_.backup / kLock, FileAccess::kGenericAll);
-  return backup && (!backup->Lock() || PutBack());
+  fs::create_directories(lock_file_.parent_path(), error);
+  if (CreateEmptyFile(lock_file_)) {
+    lock_ = FileHandle::OpenExisting(lock_file_, FileAccess::kGenericWrite);
+  }
+  // Where there is no room for the file, no other copy has its lock.
+  if (!lock_ && fs::exists(lock_file_, error)) return false;
+
+  const uint64_t deadline = thread::TickCountMillis() + patience_millis;
+  while (lock_ && !lock_->Lock()) {
+    if (platform::IsEnding() || thread::TickCountMillis() >= deadline) {
+      lock_.reset();
+      return false;
+    }
+    thread::SleepMicros(10'000);
+  }
+  fs::remove_all(StagingFolderOf(places_.backup), error);
+  if (fs::exists(places_.backup, error) && !PutBackLocked()) return false;
+  // The last one may have put others in their places.
+  for (const auto& [path, open_file] : open_files_) {
+    if (const std::shared_ptr<OpenFile> file = open_file.lock()) Reopen(*file);
+  }
+  return true;
 }
 
 bool SavedFolder::Commit(When when, uint64_t now) {
@@ -124,9 +170,10 @@ bool SavedFolder::Commit(When when, uint64_t now) {
   } else if (!lock.try_lock_for(std::chrono::seconds(1))) {
     return false;
   }
-  if (!missing_.empty()) return false;
+  if (!has_backup_ && missing_.empty()) return true;
+  if (!IsDueLocked(when, now)) return false;
+  if (!missing_.empty() && !GiveUpMissingLocked(when)) return false;
   if (!has_backup_) return true;
-  if (!IsDue(when, now)) return false;
 
   // Only a guest that waits for the answer is kept from changing more.
   const uint64_t changes = changes_;
@@ -137,12 +184,58 @@ bool SavedFolder::Commit(When when, uint64_t now) {
 
   // The host tells only once, and may have forgotten any part of the file.
   std::error_code error;
-  for (const Path& file : lost) missing_[file].NoteWrite(0, fs::file_size(file, error), false);
+  for (const Path& file : lost) {
+    missing_[file] = {{0, fs::file_size(file, error), changes_, Cause::kLoss}};
+  }
   if (!is_synced || changes_ != changes) return false;
-  return !has_backup_ || DropBackup();
+  if (has_backup_ && !DropBackupLocked()) return false;
+  lock_.reset();
+  return true;
 }
 
-bool SavedFolder::IsDue(When when, uint64_t now) const {
+bool SavedFolder::CommitChangesOf(const Writer& writer) {
+  {
+    std::lock_guard lock(mutex_);
+    if (writer.last_change <= committed_changes_) return true;
+  }
+  return Commit(When::kAsked);
+}
+
+// What a file misses spoils the save, but none that comes after it: for that, the file is again
+// what it was.
+bool SavedFolder::GiveUpMissingLocked(When when) {
+  const auto is_of_this_save = [&](const auto& file) {
+    return std::ranges::any_of(
+        file.second, [&](const MissingPart& part) { return part.change > spoiled_changes_; });
+  };
+  if (changes_ == spoiled_changes_ || std::ranges::any_of(missing_, is_of_this_save)) {
+    if (when == When::kBetweenSaves) {
+      spoiled_changes_ = changes_;
+      first_change_millis_ = 0;
+    }
+    return false;
+  }
+  std::erase_if(missing_, [&](const auto& file) { return PutBackFileLocked(file.first); });
+  return missing_.empty();
+}
+
+// What the last commit did not have stays. The guest knows what it misses.
+bool SavedFolder::PutBackFileLocked(const Path& path) {
+  std::error_code error;
+  const Path old = InBackup(path);
+  if (!has_backup_ || !fs::exists(old, error)) return !error;
+  fs::remove_all(path, error);
+  fs::create_directories(path.parent_path(), error);
+  if (!LinkOrCopy(old, path)) return false;
+  if (const std::shared_ptr<OpenFile> file = FindOpenFileLocked(path)) Reopen(*file);
+  return true;
+}
+
+SavedFolder::Path SavedFolder::InBackup(const Path& path) const {
+  return places_.backup / kFiles / path.lexically_relative(places_.folder);
+}
+
+bool SavedFolder::IsDueLocked(When when, uint64_t now) const {
   if (when == When::kAsked) return true;
   // One that was made anew is empty until its save begins.
   std::error_code error;
@@ -156,7 +249,6 @@ bool SavedFolder::IsDue(When when, uint64_t now) const {
   // The pause is longer than a busy host makes within a save. It shrinks as the first change gets
   // older, because a guest may never pause for that long.
   constexpr uint64_t kPauseMillis = 5'000;
-  constexpr uint64_t kLongestSaveMillis = 30'000;
   const uint64_t age = std::min(now - first_change_millis_, kLongestSaveMillis);
   return pause >= kPauseMillis - kPauseMillis * age / kLongestSaveMillis;
 }
@@ -188,19 +280,13 @@ bool SavedFolder::Sync(std::vector<Path>* out_lost) const {
   return error ? error == std::errc::no_such_file_or_directory : FlushFolder(places_.folder);
 }
 
-bool SavedFolder::MakeBackup() {
-  // Another run may be saving here as well, or have crashed in the middle. What was whole before it
-  // began is so for both.
-  if (!Recover()) return false;
+bool SavedFolder::MakeBackupLocked() {
+  if (!lock_) return false;
   std::error_code error;
-  if (fs::exists(places_.backup, error)) return has_backup_ = true;
-
-  const Path made = UncountedPlaceOf(places_.backup);
+  const Path made = StagingFolderOf(places_.backup);
   const auto fill = [&] {
     fs::remove_all(made, error);
-    if (!fs::create_directories(made, error) || !CreateEmptyFile(made / kLock)) return false;
-    backup_lock_ = FileHandle::OpenExisting(made / kLock, FileAccess::kGenericAll);
-    if (!backup_lock_ || !backup_lock_->Lock()) return false;
+    if (!fs::create_directories(made, error)) return false;
     const bool has_header = fs::exists(places_.header, error);
     if (error || !(has_header ? LinkOrCopy(places_.header, made / kHeader)
                               : CreateEmptyFile(made / kHeader))) {
@@ -214,24 +300,23 @@ bool SavedFolder::MakeBackup() {
     fs::rename(made, places_.backup, error);
     return !error;
   };
-  has_backup_ = !error && fill();
+  has_backup_ = fill();
   if (!has_backup_) fs::remove_all(made, error);
   return has_backup_;
 }
 
-bool SavedFolder::DropBackup() {
-  const Path dropped = UncountedPlaceOf(places_.backup);
+bool SavedFolder::DropBackupLocked() {
+  const Path dropped = StagingFolderOf(places_.backup);
   std::error_code error;
   fs::rename(places_.backup, dropped, error);
-  // Another run that saves here may have done it.
+  // The player may have cleared it away.
   if (error && error != std::errc::no_such_file_or_directory) return false;
   if (!FlushFolder(places_.backup.parent_path())) {
     fs::rename(dropped, places_.backup, error);
     return false;
   }
   has_backup_ = is_made_anew_ = false;
-  backup_lock_.reset();
-  first_change_millis_ = 0;
+  committed_changes_ = changes_;
   fs::remove_all(dropped, error);
   return true;
 }
@@ -239,13 +324,13 @@ bool SavedFolder::DropBackup() {
 void SavedFolder::End() {
   std::lock_guard lock(mutex_);
   is_ended_ = true;
-  if (has_backup_) PutBack();
+  if (has_backup_) PutBackLocked();
   has_backup_ = false;
-  backup_lock_.reset();
+  lock_.reset();
 }
 
 // What has been put back is no longer in the backup. So it can be cut short and begun again.
-bool SavedFolder::PutBack() {
+bool SavedFolder::PutBackLocked() {
   const Path header = places_.backup / kHeader;
   const Path files = places_.backup / kFiles;
   const auto put_back = [&] {
@@ -266,7 +351,7 @@ bool SavedFolder::PutBack() {
     // Stays if there is something in it.
     if (!was_there) fs::remove(places_.folder, error);
     fs::remove(copy_, error);
-    return DropBackup();
+    return DropBackupLocked();
   };
   if (put_back()) {
     ZUB_WARN(Fs, "{} is as it was before a save that was not completed", places_.folder.native());
@@ -279,71 +364,75 @@ bool SavedFolder::PutBack() {
 
 // Changes
 
-X_STATUS SavedFolder::Change(auto change, bool needs_backup) {
+X_STATUS SavedFolder::ChangeLocked(Writer& writer, auto change, bool needs_backup) {
   if (is_ended_) return X_STATUS_ACCESS_DENIED;
-  const bool can_change = has_backup_ || MakeBackup() || !needs_backup;
+  if (!has_backup_ && missing_.empty()) first_change_millis_ = 0;
+  const bool can_change =
+      has_backup_ || (TakeLocked(kPatienceMillis) && (MakeBackupLocked() || !needs_backup));
   const X_STATUS status = can_change ? change() : X_STATUS_DISK_FULL;
+  if (!has_backup_) lock_.reset();
   // The guest's wait for the disk is part of its save, and no pause in it.
   last_change_millis_ = thread::TickCountMillis();
   if (!first_change_millis_) first_change_millis_ = last_change_millis_;
-  ++changes_;
+  writer.last_change = ++changes_;
   return status;
 }
 
-void SavedFolder::NoteMissing(const Path& path, X_STATUS status, auto note) {
-  const bool is_hosts_fault = status == X_STATUS_DISK_FULL || status == X_STATUS_UNSUCCESSFUL ||
-                              status == X_STATUS_ACCESS_DENIED;
-  if (path.empty() || (XFailed(status) && !is_hosts_fault)) return;
+void SavedFolder::NoteChangeLocked(const Path& path, const MissingPart& part, X_STATUS status) {
+  if (path.empty() || (XFailed(status) && !IsRefusal(status))) return;
   MissingParts& parts = missing_[path];
-  note(parts, XSucceeded(status));
-  if (parts.none()) missing_.erase(path);
+  if (XSucceeded(status) || part.cause == Cause::kWrite)
+    ForgetMissingLocked(parts, part.start, part.end);
+  // A guest that does not look at the answers may go on in many small steps.
+  const bool goes_on =
+      !parts.empty() && parts.back().end == part.start && parts.back().cause == part.cause;
+  if (XFailed(status) && goes_on) {
+    parts.back().end = part.end;
+  } else if (XFailed(status)) {
+    parts.push_back(part);
+  }
+  if (parts.empty()) missing_.erase(path);
 }
 
-// For a change of the whole file.
-void SavedFolder::NoteWhole(const Path& path, X_STATUS status) {
-  NoteMissing(path, status,
-              [](MissingParts& parts, bool is_done) { parts.NoteLength(0, is_done); });
+// A guest that asks again may ask for less, and one that goes on with the file in a later save
+// takes it as it is. Only what the host has lost it has to write whole.
+void SavedFolder::ForgetMissingLocked(MissingParts& parts, uint64_t start, uint64_t end) const {
+  MissingParts rest;
+  for (const MissingPart& part : parts) {
+    const bool is_asked_again =
+        part.cause == Cause::kLength || (start <= part.start && part.start < end);
+    const bool is_over = is_asked_again || part.change <= spoiled_changes_;
+    if (part.cause != Cause::kLoss && is_over) continue;
+    if (part.start < start) {
+      rest.push_back({part.start, std::min(part.end, start), changes_, part.cause});
+    }
+    if (part.end > end) {
+      rest.push_back({std::max(part.start, end), part.end, changes_, part.cause});
+    }
+  }
+  parts = std::move(rest);
 }
 
-// A new file that the guest was refused is missing only where it would have replaced something:
-// else the guest knows that it is not there, and has nothing to delete.
-void SavedFolder::NoteCreation(const Path& path, X_STATUS status) {
+// What the guest was refused to make is missing only where it would have replaced something. Else
+// the guest knows that it is not there, and has nothing to delete.
+void SavedFolder::NoteCreationLocked(const Path& path, X_STATUS status) {
   std::error_code error;
-  const Path old = places_.backup / kFiles / path.lexically_relative(places_.folder);
-  if (XSucceeded(status) || is_made_anew_ || fs::exists(old, error)) NoteWhole(path, status);
-}
-
-void SavedFolder::MissingParts::NoteWrite(uint64_t start, uint64_t end, bool is_done) {
-  Forget(start, end);
-  if (is_done) {
-    if (end >= length_) length_ = 0;
-  } else if (!ranges_.empty() && ranges_.back().end == start) {
-    ranges_.back().end = end;
-  } else {
-    ranges_.push_back({start, end});
+  if (XSucceeded(status)) {
+    missing_.erase(path);
+  } else if (IsRefusal(status) && !fs::exists(path, error) && has_backup_ &&
+             (is_made_anew_ || fs::exists(InBackup(path), error))) {
+    missing_[path] = {{0, ~uint64_t{0}, changes_, Cause::kWrite}};
   }
 }
 
-void SavedFolder::MissingParts::NoteLength(uint64_t length, bool is_done) {
-  // No write makes up for a file that could not be made, emptied or deleted.
-  length_ = is_done ? 0 : length ? length : ~uint64_t{0};
-  if (is_done) Forget(length, ~uint64_t{0});
-}
-
-void SavedFolder::MissingParts::Forget(uint64_t start, uint64_t end) {
-  std::vector<Range> rest;
-  for (const Range& range : ranges_) {
-    if (range.start < start) rest.push_back({range.start, std::min(range.end, start)});
-    if (range.end > end) rest.push_back({std::max(range.start, end), range.end});
-  }
-  ranges_ = std::move(rest);
-}
-
-X_STATUS SavedFolder::MakeAnew(std::string_view header) {
+X_STATUS SavedFolder::MakeAnew(Writer& writer, std::string_view header, bool replace) {
   std::lock_guard lock(mutex_);
-  return Change([&] {
-    is_made_anew_ = true;
+  return ChangeLocked(writer, [&] {
     std::error_code error;
+    if (!replace && fs::exists(places_.header, error) && fs::exists(places_.folder, error)) {
+      return X_STATUS_OBJECT_NAME_COLLISION;
+    }
+    is_made_anew_ = true;
     const bool is_made = ClearFolder(places_.folder) &&
                          (fs::create_directories(places_.folder, error), !error) &&
                          WriteHeader(header);
@@ -369,17 +458,19 @@ X_STATUS SavedFolder::Remove() {
     if (!error) fs::remove(places_.header, error);
     return StatusFrom(error);
   };
-  return Change(remove, false);
+  Writer nobody;
+  return ChangeLocked(nobody, remove, false);
 }
 
-X_STATUS SavedFolder::Fill(const std::function<bool(const Path& folder)>& fill) {
+X_STATUS SavedFolder::Fill(Writer& writer, const std::function<bool(const Path& folder)>& fill) {
   std::lock_guard lock(mutex_);
-  return Change([&] { return fill(places_.folder) ? X_STATUS_SUCCESS : X_STATUS_UNSUCCESSFUL; });
+  return ChangeLocked(
+      writer, [&] { return fill(places_.folder) ? X_STATUS_SUCCESS : X_STATUS_UNSUCCESSFUL; });
 }
 
 // Files
 
-std::shared_ptr<SavedFolder::OpenFile> SavedFolder::FindOpenFile(const Path& path) {
+std::shared_ptr<SavedFolder::OpenFile> SavedFolder::FindOpenFileLocked(const Path& path) {
   std::erase_if(open_files_, [](const auto& each) { return each.second.expired(); });
   const auto found = open_files_.find(path);
   return found == open_files_.end() ? nullptr : found->second.lock();
@@ -387,7 +478,7 @@ std::shared_ptr<SavedFolder::OpenFile> SavedFolder::FindOpenFile(const Path& pat
 
 X_STATUS SavedFolder::Open(const Path& path, std::shared_ptr<OpenFile>* out_file) {
   std::lock_guard lock(mutex_);
-  *out_file = FindOpenFile(path);
+  *out_file = FindOpenFileLocked(path);
   if (*out_file) return X_STATUS_SUCCESS;
   // The host would also open a file in other letters, which has a path of its own here.
   std::error_code error;
@@ -399,34 +490,40 @@ X_STATUS SavedFolder::Open(const Path& path, std::shared_ptr<OpenFile>* out_file
   return X_STATUS_SUCCESS;
 }
 
-X_STATUS SavedFolder::Create(const Path& path, std::shared_ptr<OpenFile>* out_file) {
+X_STATUS SavedFolder::Create(Writer& writer, const Path& path,
+                             std::shared_ptr<OpenFile>* out_file) {
   std::lock_guard lock(mutex_);
-  const X_STATUS status = Change([&] {
+  const X_STATUS status = ChangeLocked(writer, [&] {
     HostFileInfo info;
     if (GetHostFileInfo(path, &info)) return X_STATUS_OBJECT_NAME_COLLISION;
     if (!CreateEmptyFile(path)) return StatusFromLastError();
     auto handle = FileHandle::OpenExisting(path, FileAccess::kGenericAll);
-    if (!handle) return StatusFromLastError();
+    if (!handle) {
+      const X_STATUS refusal = StatusFromLastError();
+      std::error_code error;
+      fs::remove(path, error);
+      return refusal;
+    }
     *out_file = std::make_shared<OpenFile>(path, std::move(handle), true);
     open_files_[path] = *out_file;
     return X_STATUS_SUCCESS;
   });
-  NoteCreation(path, status);
+  NoteCreationLocked(path, status);
   return status;
 }
 
-X_STATUS SavedFolder::CreateFolder(const Path& path) {
+X_STATUS SavedFolder::CreateFolder(Writer& writer, const Path& path) {
   std::lock_guard lock(mutex_);
-  const X_STATUS status = Change([&] {
+  const X_STATUS status = ChangeLocked(writer, [&] {
     std::error_code error;
     const bool is_new = fs::create_directory(path, error);
     return is_new || error ? StatusFrom(error) : X_STATUS_OBJECT_NAME_COLLISION;
   });
-  NoteCreation(path, status);
+  NoteCreationLocked(path, status);
   return status;
 }
 
-X_STATUS SavedFolder::Move(const Path& from, const Path& to, bool replace) {
+X_STATUS SavedFolder::Move(Writer& writer, const Path& from, const Path& to, bool replace) {
   std::lock_guard lock(mutex_);
   // A file may have come there since the caller looked, in other letters too.
   std::error_code error;
@@ -434,12 +531,12 @@ X_STATUS SavedFolder::Move(const Path& from, const Path& to, bool replace) {
   const bool is_taken = !EqualsIgnoringCase(from.native(), to.native()) &&
                         GetHostFileInfo(to, &info) && !(replace && fs::exists(to, error));
   if (is_taken) return X_STATUS_OBJECT_NAME_COLLISION;
-  const std::shared_ptr<OpenFile> file = FindOpenFile(from);
+  const std::shared_ptr<OpenFile> file = FindOpenFileLocked(from);
   const bool holds_open_files =
       std::ranges::any_of(open_files_, [&](const auto& each) { return IsBelow(each.first, from); });
-  if (holds_open_files || (from != to && FindOpenFile(to))) return X_STATUS_ACCESS_DENIED;
+  if (holds_open_files || (from != to && FindOpenFileLocked(to))) return X_STATUS_ACCESS_DENIED;
 
-  const X_STATUS status = Change([&] {
+  const X_STATUS status = ChangeLocked(writer, [&] {
     fs::rename(from, to, error);
     if (error) return StatusFrom(error);
     if (file) {
@@ -455,34 +552,32 @@ X_STATUS SavedFolder::Move(const Path& from, const Path& to, bool replace) {
     }
     return X_STATUS_SUCCESS;
   });
-  if (XFailed(status)) NoteWhole(to, status);
+  if (XFailed(status)) NoteCreationLocked(to, status);
   return status;
 }
 
-X_STATUS SavedFolder::Delete(const Path& path) {
+X_STATUS SavedFolder::Delete(Writer& writer, const Path& path) {
   std::lock_guard lock(mutex_);
-  const X_STATUS status = Change([&] {
+  return ChangeLocked(writer, [&] {
     const bool is_shared = IsShared(path);
     std::error_code error;
     if (!fs::remove(path, error)) return error ? StatusFrom(error) : X_STATUS_NO_SUCH_FILE;
     // Whoever has the file open goes on with what has no name any more, and may still write there.
-    if (const std::shared_ptr<OpenFile> file = FindOpenFile(path)) {
+    if (const std::shared_ptr<OpenFile> file = FindOpenFileLocked(path)) {
       file->path.clear();
       file->is_writable &= !is_shared;
       open_files_.erase(path);
     }
-    std::erase_if(missing_, [&](const auto& each) { return IsBelow(each.first, path); });
+    std::erase_if(missing_, [&](const auto& each) {
+      return each.first == path || IsBelow(each.first, path);
+    });
     return X_STATUS_SUCCESS;
   });
-  NoteWhole(path, status);
-  return status;
 }
 
-X_STATUS SavedFolder::PrepareDeletion(const Path& path) {
+X_STATUS SavedFolder::PrepareDeletion(Writer& writer) {
   std::lock_guard lock(mutex_);
-  const X_STATUS status = Change([] { return X_STATUS_SUCCESS; });
-  if (XFailed(status)) NoteWhole(path, status);
-  return status;
+  return ChangeLocked(writer, [] { return X_STATUS_SUCCESS; });
 }
 
 X_STATUS SavedFolder::Read(OpenFile& file, void* buffer, uint32_t length, uint64_t offset,
@@ -491,32 +586,30 @@ X_STATUS SavedFolder::Read(OpenFile& file, void* buffer, uint32_t length, uint64
   return ReadHostFile(*file.handle, buffer, length, offset, out_bytes_read);
 }
 
-X_STATUS SavedFolder::Write(OpenFile& file, const void* buffer, uint32_t length, uint64_t offset,
-                            uint32_t* out_bytes_written) {
+X_STATUS SavedFolder::Write(Writer& writer, OpenFile& file, const void* buffer, uint32_t length,
+                            uint64_t offset, uint32_t* out_bytes_written) {
   std::lock_guard lock(mutex_);
   uint64_t written = 0;
-  const X_STATUS status = Change([&] {
+  const X_STATUS status = ChangeLocked(writer, [&] {
     // The host would make a hole up to any offset.
     std::error_code error;
     const bool is_far = offset >> 32;
     if (is_far && offset > fs::space(root(), error).capacity) return X_STATUS_INVALID_PARAMETER;
-    const X_STATUS own = MakeOwn(file, true);
-    if (XFailed(own)) return own;
+    const X_STATUS copied = CopyOnWriteLocked(file, true);
+    if (XFailed(copied)) return copied;
     return file.handle->Write(offset, buffer, length, &written) ? X_STATUS_SUCCESS
                                                                 : StatusFromLastError();
   });
-  NoteMissing(file.path, status, [&](MissingParts& parts, bool is_done) {
-    parts.NoteWrite(offset, offset + length, is_done);
-  });
+  NoteChangeLocked(file.path, {offset, offset + length, changes_, Cause::kWrite}, status);
   *out_bytes_written = static_cast<uint32_t>(written);
   return status;
 }
 
-X_STATUS SavedFolder::SetLength(OpenFile& file, uint64_t length) {
+X_STATUS SavedFolder::SetLength(Writer& writer, OpenFile& file, uint64_t length) {
   std::lock_guard lock(mutex_);
-  const X_STATUS status = Change([&] {
-    const X_STATUS own = MakeOwn(file, length != 0);
-    if (XFailed(own)) return own;
+  const X_STATUS status = ChangeLocked(writer, [&] {
+    const X_STATUS copied = CopyOnWriteLocked(file, length != 0);
+    if (XFailed(copied)) return copied;
     // The host would make any length of holes, which the next copy of the file has to fill.
     std::error_code error;
     const uint64_t size = fs::file_size(file.path, error);
@@ -524,8 +617,7 @@ X_STATUS SavedFolder::SetLength(OpenFile& file, uint64_t length) {
     if (!error && length > size && length - size > available) return X_STATUS_DISK_FULL;
     return file.handle->SetLength(length) ? X_STATUS_SUCCESS : StatusFromLastError();
   });
-  NoteMissing(file.path, status,
-              [&](MissingParts& parts, bool is_done) { parts.NoteLength(length, is_done); });
+  NoteChangeLocked(file.path, {length, ~uint64_t{0}, changes_, Cause::kLength}, status);
   return status;
 }
 
@@ -548,7 +640,7 @@ X_STATUS SavedFolder::Flush(const OpenFile& file) {
 
 // Nothing writes into a file that has another name. It gets a copy in its place, which all who have
 // it open go on with. Theirs has no name if they have a deleted file open.
-X_STATUS SavedFolder::MakeOwn(OpenFile& file, bool keep_contents) const {
+X_STATUS SavedFolder::CopyOnWriteLocked(OpenFile& file, bool keep_contents) const {
   const bool is_deleted = file.path.empty();
   const bool is_shared = !is_deleted && IsShared(file.path);
   file.is_writable &= !is_shared;

@@ -106,7 +106,10 @@ std::string XexModule::ReadPeHeaders() {
 void XexModule::ReadExports(uint32_t address) {
   const Bytes image(Translate(base_address(), image_size()), image_size());
   const auto* directory = RecordAt<pe::ExportDirectory>(image, address);
-  if (!directory) return;
+  constexpr uint64_t kOrdinals = 0x10000;
+  if (!directory || directory->first_ordinal + uint64_t{directory->function_count} > kOrdinals) {
+    return;
+  }
   const auto functions =
       RecordsAt<uint32_t>(image, directory->functions, directory->function_count);
   for (size_t i = 0; i < functions.size(); ++i) {
@@ -116,12 +119,17 @@ void XexModule::ReadExports(uint32_t address) {
   }
   const auto names = RecordsAt<uint32_t>(image, directory->names, directory->name_count);
   const auto indices = RecordsAt<uint16_t>(image, directory->name_indices, directory->name_count);
+  uint64_t names_size = 0;
   for (size_t i = 0; i < std::min(names.size(), indices.size()); ++i) {
     if (names[i] >= image.size() || indices[i] >= functions.size()) continue;
-    const auto* name = reinterpret_cast<const char*>(&image[names[i]]);
+    const auto* text = reinterpret_cast<const char*>(&image[names[i]]);
+    const std::string_view name(text, strnlen(text, image.size() - names[i]));
+    // Together they would not fit into the image: they lie over each other.
+    names_size += name.size() + 1;
+    if (names_size > image.size()) return exports_.clear();
     const auto ordinal = static_cast<uint16_t>(directory->first_ordinal + indices[i]);
-    const auto found = std::ranges::find(exports_, ordinal, &Export::ordinal);
-    if (found != exports_.end()) found->name.assign(name, strnlen(name, image.size() - names[i]));
+    const auto found = std::ranges::lower_bound(exports_, ordinal, {}, &Export::ordinal);
+    if (found != exports_.end() && found->ordinal == ordinal) found->name = name;
   }
 }
 
@@ -163,8 +171,9 @@ std::string XexModule::SetupLibraryImports(const ExportTableSet& export_tables) 
     if (!library || library->size < sizeof(ImportLibrary)) break;
     const size_t name = library->name_index & 0xFF;
     if (name < names.size() && utf8::is_valid(names[name].begin(), names[name].end())) {
-      const auto imports =
-          RecordsAt<be_u32>(record, offset + sizeof(ImportLibrary), library->import_count);
+      const Bytes own =
+          record.subspan(offset, std::min<uint64_t>(library->size, record.size() - offset));
+      const auto imports = RecordsAt<be_u32>(own, sizeof(ImportLibrary), library->import_count);
       if (!std::ranges::all_of(imports, [&](uint32_t place) { return Translate(place, 4); })) {
         return fmt::format("an import from {} lies outside it", names[name]);
       }

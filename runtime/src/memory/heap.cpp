@@ -65,7 +65,7 @@ bool BaseHeap::Report(const Outcome& outcome) {
   return !outcome.error;
 }
 
-// Even nothing takes a page.
+// A size of 0 takes a page, too.
 uint64_t BaseHeap::RoundToPages(uint64_t size) const {
   return RoundUp(std::max<uint64_t>(size, 1), page_size_);
 }

@@ -40,7 +40,7 @@ constexpr struct {
 
 Memory* active_memory = nullptr;
 
-// The protection in force of a page that the guest may write, or might when it got it.
+// The protection in force of a page that the guest may write, or could write when it was allocated.
 std::optional<uint32_t> WritableProtect(BaseHeap& heap, uint32_t address) {
   constexpr uint32_t kWritable = kMemoryProtectWrite | kMemoryProtectWriteCombine;
   HeapRegionInfo page;
@@ -362,7 +362,7 @@ void Memory::ReportWrite(uint32_t physical_address, uint32_t length,
   write_watches_.Report(pages, except);
 }
 
-// Those that it touches, as far as they exist.
+// The host pages that the range touches, as far as physical memory has them.
 PageRange Memory::HostPagesOf(uint32_t physical_address, uint32_t length) const {
   if (length == 0 || physical_address >= kPhysicalSize) return {};
   const uint32_t last = physical_address + std::min(length, kPhysicalSize - physical_address) - 1;
@@ -413,7 +413,7 @@ bool Memory::RecoverStaleProtection(GlobalLock lock, uint32_t address, uint8_t* 
       protect && HostProtect(host_page, system_page_size_, PageAccess::kReadWrite);
   lock.unlock();
   if (recovered) {
-    // It happens again after each watch.
+    // A page recovers anew after each watch on it.
     static OncePerKey warned_pages(1000);
     if (warned_pages.Take(reinterpret_cast<uintptr_t>(host_page))) {
       ZUB_WARN(Sys,

@@ -56,7 +56,7 @@ void XFile::SetPosition(uint64_t position) {
 }
 
 X_STATUS XFile::Read(uint32_t buffer, uint32_t length, uint64_t byte_offset,
-                     uint32_t* out_bytes_read, uint32_t apc_context, bool notify_completion) {
+                     uint32_t* out_bytes_read, uint32_t apc_context) {
   X_STATUS status;
   uint32_t bytes_read;
   {
@@ -66,7 +66,7 @@ X_STATUS XFile::Read(uint32_t buffer, uint32_t length, uint64_t byte_offset,
   }
   GuestMemory()->ReportWrite(GuestMemory()->PhysicalAddressOf(buffer), bytes_read);
   if (out_bytes_read) *out_bytes_read = bytes_read;
-  if (notify_completion) NotifyCompletionPorts({0, apc_context, status, bytes_read});
+  NotifyCompletionPorts({0, apc_context, status, bytes_read});
   return status;
 }
 

@@ -104,7 +104,8 @@ bool XObject::TryAddReference() {
 
 void XObject::PublishHandle() { kernel_state_->object_table()->PublishHandle(this); }
 
-// The lock keeps the handle the object's own until the table has changed it.
+// The lock is taken here already: the table must not change the primary handle between the two
+// calls.
 
 X_STATUS XObject::AddHandleReference() {
   const GlobalLock lock = AcquireGlobalMutex();

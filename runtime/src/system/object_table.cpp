@@ -41,7 +41,7 @@ void ObjectTable::Entry::Unlock(XObject* object) {
 
 void ObjectTable::Entry::UnlockFree() {
   handle_references = 0;
-  held = false;
+  held = detached = false;
   Unlock(nullptr);
 }
 
@@ -75,7 +75,7 @@ bool ObjectTable::AcquireFreeSlot(uint32_t* out_slot) {
   const uint32_t capacity = capacity_;
   uint32_t slot = first_free_slot_;
   for (uint32_t steps = 1; steps < capacity; ++steps) {
-    // References without an object: it is still being made, or will be restored.
+    // References without an object: it is still being made, will be restored, or was detached.
     if (EntryAt(slot).is_free() && !EntryAt(slot).handle_references) {
       *out_slot = first_free_slot_ = slot;
       return true;
@@ -175,6 +175,18 @@ X_STATUS ObjectTable::RemoveHandle(uint32_t handle) {
   return X_STATUS_SUCCESS;
 }
 
+void ObjectTable::DetachHandles(XObject* object) {
+  std::vector<object_ref<XObject>> references;  // let go after the lock
+  const GlobalLock lock = AcquireGlobalMutex();
+  for (const uint32_t handle : std::vector(object->handles_)) {
+    Entry& entry = *EntryForHandle(handle);
+    const uint32_t handle_references = entry.handle_references;
+    references.push_back(ClearEntry(SlotOfHandle(handle)));
+    entry.handle_references = handle_references;
+    entry.detached = true;
+  }
+}
+
 X_STATUS ObjectTable::AddHandleReference(uint32_t handle) {
   const GlobalLock lock = AcquireGlobalMutex();
   Entry* entry = EntryForHandle(handle);
@@ -190,7 +202,8 @@ X_STATUS ObjectTable::DropHandleReference(uint32_t handle) {
   const GlobalLock lock = AcquireGlobalMutex();
   Entry* entry = EntryForHandle(handle);
   if (!entry) return X_STATUS_INVALID_HANDLE;
-  if (entry->is_free() || !entry->handle_references) return X_STATUS_SUCCESS;
+  const bool is_open = !entry->is_free() || entry->detached;
+  if (!is_open || !entry->handle_references) return X_STATUS_SUCCESS;
   if (--entry->handle_references || entry->held) return X_STATUS_SUCCESS;
   object = ClearEntry(SlotOfHandle(handle));
   return X_STATUS_SUCCESS;

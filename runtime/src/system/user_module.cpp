@@ -124,7 +124,7 @@ X_STATUS UserModule::FindSection(std::string_view name, uint32_t* out_address, u
 object_ref<UserModule> UserModule::Restore(KernelState* kernel_state, stream::ByteStream* stream,
                                            std::string_view path) {
   auto module = MakeObject<UserModule>(kernel_state);
-  // The module goes by its saved handles alone.
+  // A restored module has its saved handles, and not the one that it was made with.
   module->RemoveFromTable();
   if (!module->RestoreCommonState(stream) || XFailed(module->LoadFromFile(path))) {
     module->RemoveAllHandles();

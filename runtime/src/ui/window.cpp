@@ -19,27 +19,29 @@ namespace zub::ui {
 namespace {
 
 // Each side of the window follows the first of these that was set: its own flag, the guest's video
-// mode, the preset for both.
-uint32_t ChooseSize(int32_t window_size, std::string_view window_flag, int32_t video_size,
-                    std::string_view video_flag, int32_t preset_size, uint32_t default_size) {
+// mode, the preset for both. 0 when none was.
+int32_t ChooseSize(int32_t window_size, std::string_view window_flag, int32_t video_size,
+                   std::string_view video_flag, int32_t preset_size, int32_t default_size) {
   if (window_size > 0) return window_size;
   if (cvar::IsFlagNonDefault(window_flag)) return default_size;
   if (cvar::IsFlagNonDefault(video_flag) && video_size > 0) return std::min(video_size, 8192);
-  if (preset_size > 0) return std::min(preset_size, 8192);
-  return default_size;
+  return std::min(preset_size, 8192);
 }
 
 }  // namespace
 
 std::unique_ptr<Window> Window::Make(WindowedAppContext* app_context, std::string_view title,
                                      uint32_t default_width, uint32_t default_height) {
-  int32_t preset_width = 0, preset_height = 0;
-  ParseResolutionPreset(cvar::GetFlagString("resolution"), &preset_width, &preset_height);
-  const uint32_t width = ChooseSize(FLAGS(window_width), "window_width", FLAGS(video_mode_width),
-                                    "video_mode_width", preset_width, default_width);
-  const uint32_t height =
-      ChooseSize(FLAGS(window_height), "window_height", FLAGS(video_mode_height),
-                 "video_mode_height", preset_height, default_height);
+  const WantedSize default_size{static_cast<int32_t>(default_width),
+                                static_cast<int32_t>(default_height)};
+  WantedSize preset{};
+  ParseResolutionPreset(cvar::GetFlagString("resolution"), &preset.width, &preset.height);
+  const auto [width, height] =
+      WithBothSides({ChooseSize(FLAGS(window_width), "window_width", FLAGS(video_mode_width),
+                                "video_mode_width", preset.width, default_size.width),
+                     ChooseSize(FLAGS(window_height), "window_height", FLAGS(video_mode_height),
+                                "video_mode_height", preset.height, default_size.height)},
+                    default_size);
   return std::make_unique<HostWindow>(static_cast<HostAppContext*>(app_context), title, width,
                                       height);
 }
@@ -65,6 +67,7 @@ bool Window::Open() {
   if (phase_ != Phase::kClosed) return true;
   actual_width_ = actual_height_ = 0;
   has_focus_ = false;
+  keys_down_.reset();
   pointer_.reset();
   buttons_down_.reset();
   phase_ = Phase::kOpening;
@@ -327,7 +330,10 @@ bool Window::OnActualSizeUpdate(uint32_t width, uint32_t height) {
 void Window::OnFocusUpdate(bool focused) {
   if (focused == has_focus_) return;
   has_focus_ = focused;
-  if (!focused) buttons_down_.reset();  // they may go up over another window
+  const WindowDestructionReceiver receiver(this);
+  ForgetHeldKeys();
+  if (!focused) LiftButtons();
+  if (receiver.IsWindowDestroyed()) return;
   UISetupEvent event(this);
   DispatchToListeners(focused ? &WindowListener::OnFocusGained : &WindowListener::OnFocusLost,
                       event);
@@ -355,20 +361,42 @@ void Window::OnFileDrop(FileDropEvent& event) {
   DispatchToListeners(&WindowListener::OnFileDropped, event);
 }
 
+void Window::OnTouchEvent(TouchEvent& event) {
+  DispatchToInputListeners(&WindowInputListener::OnTouchEvent, event);
+}
+
+// The keys
+//
+// What goes down goes down for one receiver: the match, a menu, a dialog, another window. To the
+// next one it means nothing until it has gone up: neither its repeats nor its characters arrive.
+
+void Window::FindKeyReceiver() {
+  const WindowInputListener* receiver = nullptr;
+  for (const auto& [z_order, listener] : input_listeners_) {
+    if (listener->TakesKeys()) receiver = listener;
+  }
+  if (std::exchange(key_receiver_, receiver) != receiver) ForgetHeldKeys();
+}
+
 void Window::OnKeyDown(KeyEvent& event) {
-  DispatchToInputListeners(&WindowInputListener::OnKeyDown, event);
+  FindKeyReceiver();
+  last_key_ = static_cast<uint8_t>(event.key_code);
+  if (!event.previously_down) keys_down_.set(last_key_);
+  if (keys_down_[last_key_]) DispatchToInputListeners(&WindowInputListener::OnKeyDown, event);
 }
 
 void Window::OnKeyUp(KeyEvent& event) {
+  const auto key = static_cast<uint8_t>(event.key_code);
+  keys_down_.reset(key);
+  if (key == last_key_) last_key_ = 0;
   DispatchToInputListeners(&WindowInputListener::OnKeyUp, event);
 }
 
+// An input method's characters come without a key.
 void Window::OnKeyChar(KeyEvent& event) {
+  FindKeyReceiver();
+  if (last_key_ && !keys_down_[last_key_]) return;
   DispatchToInputListeners(&WindowInputListener::OnKeyChar, event);
-}
-
-void Window::OnTouchEvent(TouchEvent& event) {
-  DispatchToInputListeners(&WindowInputListener::OnTouchEvent, event);
 }
 
 // The pointer
@@ -400,6 +428,26 @@ bool Window::FollowPointer(const MouseEvent& event) {
   pointer_ = {event.x, event.y};
   FindPointerOwner();
   return !receiver.IsWindowDestroyed();
+}
+
+// For everybody, since they may go up over another window. The pointer leaves for that time: what
+// was pressed is not clicked.
+void Window::LiftButtons() {
+  const std::bitset buttons = std::exchange(buttons_down_, {});
+  if (buttons.none()) return;
+  const WindowDestructionReceiver receiver(this);
+  const std::optional<POINT> pointer = std::exchange(pointer_, std::nullopt);
+  FindPointerOwner();
+  for (size_t button = 0; button < buttons.size(); ++button) {
+    if (receiver.IsWindowDestroyed()) return;
+    if (!buttons[button]) continue;
+    MouseEvent release(this);
+    release.button = static_cast<MouseEvent::Button>(button);
+    DispatchToInputListeners(&WindowInputListener::OnMouseUp, release);
+  }
+  if (receiver.IsWindowDestroyed()) return;
+  pointer_ = pointer;
+  FindPointerOwner();
 }
 
 void Window::MoveCursor(POINT client_position) {

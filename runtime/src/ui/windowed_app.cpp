@@ -25,6 +25,9 @@ void WindowedApp::TakePositionalArguments(const std::vector<std::string>& argume
   options_.clear();
   const size_t count = std::min(arguments.size(), positional_option_names_.size());
   for (size_t i = 0; i < count; ++i) options_[positional_option_names_[i]] = arguments[i];
+  for (size_t i = count; i < arguments.size(); ++i) {
+    ZUB_WARN(Core, "Command line: unknown option {}", arguments[i]);
+  }
 }
 
 int RunWindowedApp(int argc, char** argv, AppCreator create_app,

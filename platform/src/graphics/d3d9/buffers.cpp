@@ -26,7 +26,7 @@ HRESULT BufferMemory::Create(UINT size, DWORD usage, D3DPOOL pool) {
 HRESULT BufferMemory::Map(UINT offset, UINT size, void** data, DWORD flags) {
   *data = nullptr;
   if (offset >= size_ || size > size_ - offset) return Refuse("a lock leaves its buffer");
-  // Only what no draw reads is written then.
+  // With this flag the caller writes only what no draw reads.
   const bool stays = flags & D3DLOCK_NOOVERWRITE;
   if (stays && !is_dynamic_) return Refuse("only dynamic buffers are written while they are read");
   const auto lock = recorder_->Lock();

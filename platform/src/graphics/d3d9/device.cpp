@@ -232,7 +232,7 @@ HRESULT Device::PresentEx(const RECT* source_rectangle, const RECT* target_recta
   return D3D_OK;
 }
 
-// Only until a part of the next frame has gone to the queue.
+// Once a part of the next frame has gone to the queue, the last one is no longer there to repeat.
 void Device::RepeatLastFrame() {
   const auto lock = recorder_->Lock();
   if (recorder_->batch() == batch_after_frame_) ShowBackBuffer();

@@ -19,7 +19,7 @@ bool Changes(std::optional<Value>& given, const Value& value) {
   return true;
 }
 
-// These are in the same order in both.
+// The primitive types are in the same order in Direct3D and in Vulkan.
 constexpr VkPrimitiveTopology TopologyOf(D3DPRIMITIVETYPE type) {
   return static_cast<VkPrimitiveTopology>(VK_PRIMITIVE_TOPOLOGY_POINT_LIST +
                                           (type - D3DPT_POINTLIST));
@@ -43,7 +43,8 @@ constexpr PipelineKey::Blend BlendOf(DWORD source_factor, DWORD target_factor, D
           static_cast<uint8_t>(operation)};
 }
 
-// Upwards is upwards, and the driver's pixel centres lie half a pixel further than Direct3D 9's.
+// The height is negative because the driver's clip space stands on its head. Its pixel centres lie
+// half a pixel further than Direct3D 9's.
 VkViewport ViewportOf(const State& state) {
   const D3DVIEWPORT9& viewport = state.viewport;
   return {viewport.X + 0.5f,

@@ -37,7 +37,7 @@ constexpr VkBlendFactor FactorOf(uint8_t factor) {
   return kFromZeroOn[factor - D3DBLEND_ZERO];
 }
 
-// Both have them in the same order.
+// The blend operations are in the same order in Direct3D and in Vulkan.
 constexpr VkBlendOp OperationOf(uint8_t operation) {
   return static_cast<VkBlendOp>(VK_BLEND_OP_ADD + (operation - D3DBLENDOP_ADD));
 }
@@ -55,7 +55,7 @@ VkPipelineColorBlendAttachmentState BlendingOf(const PipelineKey& key) {
   };
 }
 
-// Up to the last target. Those that the shader gives no colour stay as they are.
+// A state for each target up to the last. One that the shader gives no colour stays as it is.
 std::vector<VkPipelineColorBlendAttachmentState> TargetsOf(const graphics::VulkanDevice& vulkan,
                                                            const PipelineKey& key,
                                                            const Shader* pixel_shader) {

@@ -7,34 +7,11 @@
 #include <string_view>
 
 #include "d3d9/results.h"
+#include "shaders/copy_red_ps.h"
+#include "shaders/undo_viewport_vs.h"
 
 namespace platform::d3d9 {
 namespace {
-
-// clang-format off
-constexpr DWORD kUndoViewport[] = {
-    tokens::kVertexShader3,
-    0x0200001F, 0x80000009, 0x900F0000,                          // dcl_positiont v0
-    0x0200001F, 0x80000005, 0x900F0001,                          // dcl_texcoord v1
-    0x0200001F, 0x80000000, 0xE00F0000,                          // dcl_position o0
-    0x0200001F, 0x80000005, 0xE00F0001,                          // dcl_texcoord o1
-    0x04000004, 0x800F0000, 0x90E40000, 0xA0E40000, 0xA0E40001,  // mad r0, v0, c0, c1
-    0x02000006, 0x80010001, 0x90FF0000,                          // rcp r1.x, v0.w
-    0x03000005, 0xE00F0000, 0x80E40000, 0x80000001,              // mul o0, r0, r1.x
-    0x02000001, 0xE00F0001, 0x90E40001,                          // mov o1, v1
-    tokens::kEnd,
-};
-
-constexpr DWORD kCopyRed[] = {
-    tokens::kPixelShader2,
-    0x0200001F, 0x80000000, 0xB0030000,              // dcl t0.xy
-    0x0200001F, 0x90000000, 0xA00F0800,              // dcl_2d s0
-    0x03000042, 0x800F0000, 0xB0E40000, 0xA0E40800,  // texld r0, t0, s0
-    0x02000001, 0x800F0000, 0x80000000,              // mov r0, r0.x
-    0x02000001, 0x800F0800, 0x80E40000,              // mov oC0, r0
-    tokens::kEnd,
-};
-// clang-format on
 
 constexpr std::string_view kCopyRedSource =
     "sampler2D depth : register(s0);\n"
@@ -99,7 +76,7 @@ ComPtr<Declaration> MakeTransformedDeclaration() {
 
 ComPtr<VertexShader> MakeTransformedShader() {
   ComPtr<VertexShader> shader = graphics::Make<VertexShader>();
-  shader->Create(kUndoViewport, false);
+  shader->Create(undo_viewport_vs, false);
   return shader;
 }
 
@@ -118,7 +95,7 @@ HRESULT D3DCompile(LPCVOID source, SIZE_T size, LPCSTR, const D3D_SHADER_MACRO* 
   const bool is_known =
       std::string_view(static_cast<const char*>(source), size) == kCopyRedSource && !macros &&
       entry_point == "main"sv && target == "ps_2_0"sv;
-  *code = is_known ? blob_of(kCopyRed) : nullptr;
+  *code = is_known ? blob_of(copy_red_ps) : nullptr;
   if (errors) *errors = is_known ? nullptr : blob_of("this host has no shader compiler");
   return is_known ? S_OK : E_FAIL;
 }

@@ -71,7 +71,7 @@ bool Allows(const auto* rule, DWORD value) {
   return rule && value >= rule->lowest && value <= rule->highest;
 }
 
-// The two that set source and target at once.
+// Whether the value is one of the two factors that set source and target at once.
 bool IsMissingFactor(const RenderStateRule& rule, DWORD value) {
   return rule.highest == D3DBLEND_INVBLENDFACTOR && value > D3DBLEND_SRCALPHASAT &&
          value < D3DBLEND_BLENDFACTOR;
@@ -97,7 +97,8 @@ HRESULT RenderStates::Get(D3DRENDERSTATETYPE state, DWORD& value) const {
 
 // The address modes have the same numbers in both versions.
 D3D12_SAMPLER_DESC SamplerStates::Describe() const {
-  // Enough to tell minified from magnified, and too little to reach the next level.
+  // How far samplers without mips may go beyond their level: enough to tell minified from
+  // magnified, and too little to reach the next level.
   constexpr float kWithinLevel = 0.25f;
   const bool is_anisotropic = minification == D3DTEXF_ANISOTROPIC && anisotropy > 1;
   const auto level = static_cast<float>(largest_level);

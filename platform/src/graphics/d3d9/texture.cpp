@@ -162,7 +162,7 @@ HRESULT Texture::Lock(uint32_t face, uint32_t level, const void* part,
   return D3D_OK;
 }
 
-// Each from the one before.
+// Each level is made from the one before.
 void Texture::MakeAutomaticLevels() {
   are_levels_stale_ = false;
   const auto corner = [&](uint32_t level) {
@@ -190,7 +190,7 @@ HRESULT Texture::SetAutomaticFilter(D3DTEXTUREFILTERTYPE filter) {
   return D3D_OK;
 }
 
-// An update makes them at once, so only another filter leaves something to do.
+// An update makes the levels at once, so only a change of their filter leaves something to do.
 void Texture::RenewAutomaticLevels() {
   const auto lock = recorder_->Lock();
   if (are_levels_stale_ && recorder_->Open()) MakeAutomaticLevels();

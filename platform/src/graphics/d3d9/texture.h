@@ -41,16 +41,16 @@ class Texture {
   const TextureShape& shape() const { return shape_; }
   const Format& format() const { return *format_; }
   uint32_t faces() const { return shape_.type == D3DRTYPE_CUBETEXTURE ? 6 : 1; }
-  // Those that callers see: of automatic levels, only the first.
+  // The levels that callers see: of automatic ones, only the first.
   uint32_t levels() const { return shape_.levels; }
   const LevelLayout& layout(uint32_t level) const { return layouts_[level]; }
   bool is_in_memory() const { return shape_.pool == D3DPOOL_SYSTEMMEM; }
 
-  // In plain memory.
+  // For textures in plain memory.
   uint8_t* data(uint32_t level) const { return memory_.get() + layouts_[level].offset; }
   HRESULT Lock(uint32_t face, uint32_t level, const void* part, D3DLOCKED_BOX& locked) const;
 
-  // Of an image, under the recorder's lock.
+  // For textures with an image, under the recorder's lock.
   graphics::Image& Use() { return recorder_->Use(image_); }
   graphics::Image& image() const { return *image_.object; }
   VkImageView sampled_view(bool is_srgb) const { return sampled_views_[is_srgb]; }

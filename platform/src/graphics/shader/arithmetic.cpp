@@ -297,7 +297,7 @@ Id Arithmetic::LowBits(Id width, uint32_t count) {
                  {Shift(Op::OpShiftLeftLogical, one, width, count), one});
 }
 
-// Counted from the top.
+// The place of the highest bit that is set, counted from the top.
 Id Arithmetic::FirstHighBit(Id value, uint32_t count) {
   const Id uints = b_.Uint(count);
   const Id from_below = b_.Glsl(GLSLstd450FindUMsb, uints, {value});

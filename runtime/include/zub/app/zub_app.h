@@ -2,6 +2,8 @@
 //
 // It runs the start-up (environment, presentation, runtime, launch) and the shut-down, and calls
 // the title's hooks between the steps. All hooks run on the UI thread but OnMainThreadExited.
+//
+// What has no caller here is there for other titles and tools: docs/rooms.md lists it.
 #pragma once
 
 #include <atomic>

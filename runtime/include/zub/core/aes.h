@@ -5,6 +5,8 @@
 // every key size and need no such processor.
 //
 // Input and output may be the same buffer everywhere.
+//
+// What has no caller here is there for other titles and tools: docs/rooms.md lists it.
 #pragma once
 
 #include <array>

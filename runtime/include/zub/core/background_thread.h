@@ -16,7 +16,7 @@
 namespace zub::thread {
 
 // The result asks the thread to stop and waits for it when it goes, so it stands behind the members
-// that `function` uses. That may take the std::stop_token.
+// that `function` uses. The function may take the std::stop_token.
 template <class Function>
 std::jthread StartBackgroundThread(const char* name, Function function) {
   return std::jthread([name, function = std::move(function)](std::stop_token stop) mutable {

@@ -2,6 +2,8 @@
 //
 // The atomics work on guest memory, whose words no std::atomic can stand on. They are full
 // barriers; the value comes first and the address last.
+//
+// What has no caller here is there for other titles and tools: docs/rooms.md lists it.
 #pragma once
 
 #include <bit>

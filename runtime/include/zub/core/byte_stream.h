@@ -2,6 +2,8 @@
 //
 // Fields are stored in host byte order without padding. An access that would pass the end fails,
 // reads give zeros, and every later access fails too: callers test ok() once at the end.
+//
+// What has no caller here is there for other titles and tools: docs/rooms.md lists it.
 #pragma once
 
 #include <cstdint>

@@ -1,4 +1,6 @@
 // Host time sources and the guest's clock, which is derived from them.
+//
+// What has no caller here is there for other titles and tools: docs/rooms.md lists it.
 #pragma once
 
 #include <cstdint>

@@ -1,4 +1,6 @@
 // What the program tells a debugger, when there is one.
+//
+// What has no caller here is there for other titles and tools: docs/rooms.md lists it.
 #pragma once
 
 namespace zub::debugging {

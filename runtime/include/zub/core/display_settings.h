@@ -37,6 +37,15 @@ struct VideoMode {
 // As the settings had it at the start: a change would reach the picture, but not the guest.
 VideoMode CurrentVideoMode();
 
+// Of a window or a display. A side that nobody has set is 0 at first.
+struct WantedSize {
+  int32_t width;
+  int32_t height;
+};
+
+// A side that nobody has set follows the other at 16:9, as the game's picture does.
+WantedSize WithBothSides(WantedSize size, WantedSize default_size);
+
 // "1080p", "4k" or "1280x720". The outputs are written on success only.
 bool ParseResolutionPreset(std::string_view text, int32_t* width, int32_t* height);
 

@@ -9,6 +9,8 @@
 //
 // Other files name it with ZUB_DECLARE_UINT32(frame_limit). Text flags may change while they are
 // read: take a copy with zub::cvar::GetFlagString.
+//
+// What has no caller here is there for other titles and tools: docs/rooms.md lists it.
 #pragma once
 
 #include <cstddef>

@@ -20,7 +20,8 @@ std::string PathToUtf8(const ::std::filesystem::path& path);
 
 ::std::filesystem::path GetExecutablePath();
 ::std::filesystem::path GetExecutableFolder();
-::std::filesystem::path GetUserDocumentsFolder();
+// Where they lie, then where they may have been before the desktop had this folder.
+std::vector<::std::filesystem::path> GetUserDocumentsFolders();
 
 bool CreateEmptyFile(const ::std::filesystem::path& path);
 FILE* OpenStdioFile(const ::std::filesystem::path& path, std::string_view mode);

@@ -4,6 +4,8 @@
 //
 // The first argument names the category through its accessor (Sys: zub::SysLogCategory). A
 // statement whose level is off formats nothing.
+//
+// What has no caller here is there for other titles and tools: docs/rooms.md lists it.
 #pragma once
 
 #include <fmt/format.h>

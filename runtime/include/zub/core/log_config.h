@@ -1,4 +1,6 @@
 // Logging set-up: levels, the numbered log file, extra sinks.
+//
+// What has no caller here is there for other titles and tools: docs/rooms.md lists it.
 #pragma once
 
 #include <spdlog/sinks/sink.h>
@@ -45,7 +47,7 @@ std::optional<std::filesystem::path> LogFilePath();
 
 // Ends the process at once and keeps its log. Nothing is destroyed, since other threads still run.
 [[noreturn]] void LeaveProcess(int exit_code);
-// The same as a crash, which a debugger stops at.
+// Keeps the log, and ends the process with a crash, which a debugger stops at.
 [[noreturn]] void FlushLogAndAbort();
 
 void AddLogSink(const LogSink& sink);

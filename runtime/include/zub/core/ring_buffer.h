@@ -1,5 +1,7 @@
 // A byte ring over a buffer that somebody else owns, usually in guest memory. It does not track how
 // full it is: the two offsets move independently.
+//
+// What has no caller here is there for other titles and tools: docs/rooms.md lists it.
 #pragma once
 
 #include <cstdint>

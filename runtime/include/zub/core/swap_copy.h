@@ -1,5 +1,7 @@
 // Copies of whole arrays between guest and host byte order. Counts are elements; a copy in place is
 // allowed, a partial overlap is not. The aligned forms need both addresses on multiples of 16.
+//
+// What has no caller here is there for other titles and tools: docs/rooms.md lists it.
 #pragma once
 
 #include <cstddef>

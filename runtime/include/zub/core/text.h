@@ -3,6 +3,8 @@
 // Guest paths are UTF-8 with backslashes. Case is folded for ASCII letters only. Malformed text
 // throws utf8-cpp's exceptions; nothing that handles guest input lets them pass the export
 // boundary.
+//
+// What has no caller here is there for other titles and tools: docs/rooms.md lists it.
 #pragma once
 
 #include <utf8.h>

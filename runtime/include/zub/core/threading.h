@@ -3,6 +3,8 @@
 // Every object here answers a native handle, so that any of them can be waited on through the same
 // functions. Timeouts are milliseconds, 0xFFFFFFFF waits for ever. Callbacks queued to a thread run
 // only while it waits or sleeps alertably.
+//
+// What has no caller here is there for other titles and tools: docs/rooms.md lists it.
 #pragma once
 
 #include <cstddef>

@@ -1,5 +1,5 @@
-// Callbacks at due times on a thread of their own, one at a time. The program itself needs only the
-// clock at present.
+// Callbacks at due times on a thread of their own, one at a time. The program itself uses only the
+// clock.
 #pragma once
 
 #include <atomic>

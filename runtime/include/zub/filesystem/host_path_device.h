@@ -14,7 +14,9 @@ class HostPathDevice : public Device {
  public:
   // The guest may only read.
   HostPathDevice(std::string_view mount_path, const ::std::filesystem::path& host_folder);
-  HostPathDevice(std::string_view mount_path, std::shared_ptr<SavedFolder> saves);
+  HostPathDevice(
+      std::string_view mount_path, std::shared_ptr<SavedFolder> saves,
+      std::shared_ptr<SavedFolder::Writer> writer = std::make_shared<SavedFolder::Writer>());
 
   bool Initialize() override;
   std::shared_ptr<Entry> ResolvePath(std::string_view path) override;

@@ -4,9 +4,10 @@
 //   - The first change after a commit makes the backup, out of hard links. That takes neither room
 //     nor time, but nothing may write into a file that has another name.
 //   - A commit has all that is new reach the disk, then takes the backup away in one step. There is
-//     none while something is missing that the host has refused to take.
-//   - A backup that nobody works on any more comes back: at the end, at the next start, or before
-//     the folder is used again.
+//     none of a save in which a file misses something that the host has refused to take.
+//   - From the backup to the commit the folder belongs to one copy of the program; others wait. A
+//     backup that nobody works on any more comes back: at the end, at the next start, or before the
+//     folder is used again.
 #pragma once
 
 #include <cstdint>
@@ -33,6 +34,11 @@ class SavedFolder {
     Path backup;
   };
 
+  // One name under which the guest has the folder open.
+  struct Writer {
+    uint64_t last_change = 0;
+  };
+
   enum class When {
     kAsked,         // the guest waits for the answer
     kAfterPause,    // the guest is at its end: what it has just changed may be half a save
@@ -50,85 +56,94 @@ class SavedFolder {
 
   const Path& root() const { return places_.folder; }
 
-  // Puts back what a run that has gone did not commit. False when the host does not let it: the
-  // folder is not to be used then.
-  bool Recover();
+  // Puts back what a copy that has gone did not commit, and waits for one that is saving. False
+  // when that takes too long, or the host does not let it: the folder is not to be used then.
+  bool Recover(uint64_t patience_millis = kPatienceMillis);
   // False when what the guest has changed does not count, or not yet. For a guest that was cut off,
   // `now` is when that was.
   bool Commit(When when, uint64_t now = thread::TickCountMillis());
+  // When one of several names is closed or flushed: under another somebody may be in the middle of
+  // a save. So nothing is committed unless something was changed under this one.
+  bool CommitChangesOf(const Writer& writer);
   // The last call. What is not committed by now never will be.
   void End();
 
-  // Leaves the folder empty.
-  X_STATUS MakeAnew(std::string_view header);
+  // Leaves the folder empty. Without `replace` it collides with what another copy has made.
+  X_STATUS MakeAnew(Writer& writer, std::string_view header, bool replace = true);
   // Folder and header. On a full disk even without a backup: this alone is how room is made.
   X_STATUS Remove();
-  // Whatever else changes files in the folder. None of them may be there yet.
-  X_STATUS Fill(const std::function<bool(const Path& folder)>& fill);
+  // Whatever else puts files into the folder. None of them is written where it is.
+  X_STATUS Fill(Writer& writer, const std::function<bool(const Path& folder)>& fill);
 
   X_STATUS Open(const Path& path, std::shared_ptr<OpenFile>* out_file);
-  X_STATUS Create(const Path& path, std::shared_ptr<OpenFile>* out_file);
-  X_STATUS CreateFolder(const Path& path);
-  X_STATUS Move(const Path& from, const Path& to, bool replace);
-  X_STATUS Delete(const Path& path);
-  // Makes sure that the file could come back.
-  X_STATUS PrepareDeletion(const Path& path);
+  X_STATUS Create(Writer& writer, const Path& path, std::shared_ptr<OpenFile>* out_file);
+  X_STATUS CreateFolder(Writer& writer, const Path& path);
+  X_STATUS Move(Writer& writer, const Path& from, const Path& to, bool replace);
+  X_STATUS Delete(Writer& writer, const Path& path);
+  // Makes sure that what is deleted could come back.
+  X_STATUS PrepareDeletion(Writer& writer);
 
   X_STATUS Read(OpenFile& file, void* buffer, uint32_t length, uint64_t offset,
                 uint32_t* out_bytes_read);
-  X_STATUS Write(OpenFile& file, const void* buffer, uint32_t length, uint64_t offset,
-                 uint32_t* out_bytes_written);
-  X_STATUS SetLength(OpenFile& file, uint64_t length);
+  X_STATUS Write(Writer& writer, OpenFile& file, const void* buffer, uint32_t length,
+                 uint64_t offset, uint32_t* out_bytes_written);
+  X_STATUS SetLength(Writer& writer, OpenFile& file, uint64_t length);
   HostFileInfo GetInfo(const OpenFile& file);
   Path PathOf(const OpenFile& file);
   // What is written reaches the disk with the folder's next commit. This tells whether it can.
   X_STATUS Flush(const OpenFile& file);
 
  private:
-  // What the host has refused to take of a file.
-  class MissingParts {
-   public:
-    bool none() const { return !length_ && ranges_.empty(); }
-    void NoteWrite(uint64_t start, uint64_t end, bool is_done);
-    void NoteLength(uint64_t length, bool is_done);
+  static constexpr uint64_t kLongestSaveMillis = 30'000;
+  // The host may take its time for the commit.
+  static constexpr uint64_t kPatienceMillis = kLongestSaveMillis + 10'000;
 
-   private:
-    struct Range {
-      uint64_t start;
-      uint64_t end;
-    };
-
-    void Forget(uint64_t start, uint64_t end);
-
-    uint64_t length_ = 0;  // which the file should have and has not
-    std::vector<Range> ranges_;
+  enum class Cause {
+    kLength,  // the guest has only asked for room
+    kWrite,
+    kLoss,  // the host had taken it before
   };
 
-  bool IsDue(When when, uint64_t now) const;
-  bool Sync(std::vector<Path>* out_lost) const;
-  bool MakeBackup();
-  bool DropBackup();
-  bool PutBack();
+  // What a file does not have because the host has refused to take it.
+  struct MissingPart {
+    uint64_t start;
+    uint64_t end;
+    uint64_t change;  // in which it was refused
+    Cause cause;
+  };
+  using MissingParts = std::vector<MissingPart>;
 
-  // The caller holds the lock.
-  X_STATUS Change(auto change, bool needs_backup = true);
-  void NoteMissing(const Path& path, X_STATUS status, auto note);
-  void NoteWhole(const Path& path, X_STATUS status);
-  void NoteCreation(const Path& path, X_STATUS status);
+  bool IsDueLocked(When when, uint64_t now) const;
+  bool Sync(std::vector<Path>* out_lost) const;
+  bool TakeLocked(uint64_t patience_millis);
+  bool MakeBackupLocked();
+  bool DropBackupLocked();
+  bool PutBackLocked();
+
+  X_STATUS ChangeLocked(Writer& writer, auto change, bool needs_backup = true);
+  void NoteChangeLocked(const Path& path, const MissingPart& part, X_STATUS status);
+  void NoteCreationLocked(const Path& path, X_STATUS status);
+  void ForgetMissingLocked(MissingParts& parts, uint64_t start, uint64_t end) const;
+  bool GiveUpMissingLocked(When when);
+  bool PutBackFileLocked(const Path& path);
+  Path InBackup(const Path& path) const;
   bool WriteHeader(std::string_view header) const;
-  X_STATUS MakeOwn(OpenFile& file, bool keep_contents) const;
-  std::shared_ptr<OpenFile> FindOpenFile(const Path& path);
+  X_STATUS CopyOnWriteLocked(OpenFile& file, bool keep_contents) const;
+  std::shared_ptr<OpenFile> FindOpenFileLocked(const Path& path);
 
   const Places places_;
   const Path copy_;  // of a file, before it takes its place
+  const Path lock_file_;
 
   std::timed_mutex mutex_;
   bool is_ended_ = false;
   bool has_backup_ = false;
-  bool is_made_anew_ = false;                // since the last commit
-  std::unique_ptr<FileHandle> backup_lock_;  // tells other runs that somebody works on it
+  bool is_made_anew_ = false;         // since the last commit
+  std::unique_ptr<FileHandle> lock_;  // keeps other copies of the program out
   uint64_t changes_ = 0;
-  uint64_t first_change_millis_ = 0;  // since the last commit
+  uint64_t committed_changes_ = 0;
+  uint64_t spoiled_changes_ = 0;      // up to the end of the last save that missed something
+  uint64_t first_change_millis_ = 0;  // of this save
   uint64_t last_change_millis_ = 0;
   std::map<Path, MissingParts> missing_;
   std::map<Path, std::weak_ptr<OpenFile>> open_files_;

@@ -5,6 +5,8 @@
 // short, unknown or reaches outside of memory fails, and takes the rest of its buffer with it.
 //
 // Everything runs on that thread, unless it says otherwise.
+//
+// What has no caller here is there for other titles and tools: docs/rooms.md lists it.
 #pragma once
 
 #include <array>

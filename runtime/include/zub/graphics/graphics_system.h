@@ -2,6 +2,8 @@
 // and an interrupt.
 //
 // A back end derives from it and makes the host's device and the command processor.
+//
+// What has no caller here is there for other titles and tools: docs/rooms.md lists it.
 #pragma once
 
 #include <atomic>

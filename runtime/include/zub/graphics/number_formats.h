@@ -1,4 +1,6 @@
 // The number formats that only the console's render targets have.
+//
+// What has no caller here is there for other titles and tools: docs/rooms.md lists it.
 #pragma once
 
 #include <cstdint>

@@ -1,4 +1,6 @@
 // Guest texels for a host that has to be given them by the CPU.
+//
+// What has no caller here is there for other titles and tools: docs/rooms.md lists it.
 #pragma once
 
 #include <cstddef>

@@ -1,5 +1,7 @@
 // A guest texture in one record that can serve as a key: two are the same when their bytes are.
 // Nothing in the program describes textures so at present.
+//
+// What has no caller here is there for other titles and tools: docs/rooms.md lists it.
 #pragma once
 
 #include <cstdint>

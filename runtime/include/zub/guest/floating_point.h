@@ -47,7 +47,7 @@ inline PPCConditionField CompareFloat(double a, double b) {
   return {b > a, a > b, a == b, __builtin_isunordered(a, b) != 0};
 }
 
-// One rounding.
+// Rounds once, after the sum.
 inline double MultiplyAdd(double a, double b, double c) { return __builtin_fma(a, b, c); }
 
 // Single-precision instructions compute in double precision and round the result.

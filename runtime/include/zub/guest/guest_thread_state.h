@@ -1,4 +1,6 @@
 // One guest thread's execution state: its registers and where its records lie.
+//
+// What has no caller here is there for other titles and tools: docs/rooms.md lists it.
 #pragma once
 
 #include <cstdint>

@@ -2,6 +2,8 @@
 //
 // A recompiled image can ask for it: the guest's RtlAllocateHeap and its kin are then bound to the
 // functions below. Blocks come from segments of guest memory that are only ever added.
+//
+// What has no caller here is there for other titles and tools: docs/rooms.md lists it.
 #pragma once
 
 #include <cstdint>

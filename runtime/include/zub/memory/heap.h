@@ -214,10 +214,10 @@ class PhysicalHeap : public BaseHeap {
   // The guest's writes to the pages, and to others beside them, fault from now on. False when the
   // host refused that.
   bool Close(PageRange pages);
-  // They no longer do. False when the host refused that.
+  // Lets the guest write to the pages again. False when the host refused that.
   bool Open(PageRange pages);
   bool IsClosed(uint32_t page) const { return closed_pages_[page]; }
-  // Of the host's mappings, those that the view takes up are about as many.
+  // The runs of closed pages. The view takes up about as many of the host's mappings.
   uint32_t CountPieces() const;
 
  protected:

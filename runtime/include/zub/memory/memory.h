@@ -3,6 +3,8 @@
 // One host mapping of 4.5 GiB is seen through nine views that lie one after the other, so that a
 // guest address is an offset from the membase. The last 512 MiB of the mapping are the console's
 // physical memory; three guest ranges and the physical membase show it.
+//
+// What has no caller here is there for other titles and tools: docs/rooms.md lists it.
 #pragma once
 
 #include <cstddef>

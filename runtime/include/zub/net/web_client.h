@@ -5,6 +5,8 @@
 // knows it. Questions run on the calling thread, request by request, and last as long as the
 // service takes; a thread that has to end gives up at once. They are answered with false or nothing
 // when they fail, and so at once while the service is away.
+//
+// What has no caller here is there for other titles and tools: docs/rooms.md lists it.
 #pragma once
 
 #include <array>

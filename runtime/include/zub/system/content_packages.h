@@ -8,6 +8,8 @@
 // seconds. What it was before comes back otherwise (zub/filesystem/saved_folder.h).
 //
 // An XUID argument is the caller's. A name that could lead out of its folder names no package.
+//
+// What has no caller here is there for other titles and tools: docs/rooms.md lists it.
 #pragma once
 
 #include <atomic>
@@ -126,16 +128,21 @@ class ContentPackageStore {
   OpenPackages::iterator FindOpenPackageLocked(const XCONTENT_RECORD& record);
   std::shared_ptr<filesystem::SavedFolder> SavesOfLocked(const PackagePlace& place);
   X_RESULT MakePackageLocked(std::string_view root_name, const PackagePlace& place,
-                             const XCONTENT_RECORD& record);
+                             const XCONTENT_RECORD& record, bool replace);
   void MountLocked(std::string_view root_name, const PackagePlace& place,
-                   std::shared_ptr<filesystem::SavedFolder> saves);
+                   std::shared_ptr<filesystem::SavedFolder> saves,
+                   std::shared_ptr<filesystem::SavedFolder::Writer> writer);
   X_RESULT CloseLocked(OpenPackages::iterator package);
   uint64_t TitleMillis() const;
 
   KernelState* const kernel_state_;
   const std::filesystem::path content_root_;
-  // Held over whole changes, which wait for the disk. Taken before GlobalMutex.
-  std::timed_mutex mutex_;
+  // Held over whole changes, which wait for the disk and for other copies of the program. Taken
+  // before GlobalMutex.
+  std::mutex mutex_;
+  // Held besides while the packages below change. Their saves are committed without the first:
+  // another copy may wait for one of them, and one of the title's threads for that copy.
+  std::mutex list_mutex_;
   OpenPackages open_packages_;
   std::atomic<bool> is_finishing_saves_ = false;
   std::atomic<uint64_t> cut_off_millis_ = kNotCutOff;

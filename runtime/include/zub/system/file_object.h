@@ -3,6 +3,8 @@
 // It adds to the file system's file a position, reads and writes of guest memory, the running
 // directory listing and the completion ports. Its wait object is an event that every finished
 // operation sets.
+//
+// What has no caller here is there for other titles and tools: docs/rooms.md lists it.
 #pragma once
 
 #include <cstdint>
@@ -45,7 +47,7 @@ class XFile : public XObject {
 
   // Buffers are guest addresses. The APC context goes into the completion record.
   X_STATUS Read(uint32_t buffer, uint32_t length, uint64_t byte_offset, uint32_t* out_bytes_read,
-                uint32_t apc_context, bool notify_completion);
+                uint32_t apc_context);
   // `segments` is an array of big-endian addresses, one for each 4,096 bytes.
   X_STATUS ReadScatter(uint32_t segments, uint32_t length, uint64_t byte_offset,
                        uint32_t* out_bytes_read, uint32_t apc_context);

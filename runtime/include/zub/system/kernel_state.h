@@ -3,6 +3,8 @@
 // It owns the object table, the modules, the map of threads, the notification listeners, the queue
 // of deferred completions and the block of guest memory that the guest's kernel variables point
 // into. zub::GlobalMutex guards all of them but the threads and the table's names.
+//
+// What has no caller here is there for other titles and tools: docs/rooms.md lists it.
 #pragma once
 
 #include <atomic>

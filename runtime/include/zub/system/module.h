@@ -1,6 +1,8 @@
 // The base of kernel modules and of the guest's own modules.
 //
 // The guest holds a module by the address of its record in guest memory.
+//
+// What has no caller here is there for other titles and tools: docs/rooms.md lists it.
 #pragma once
 
 #include <cstdint>

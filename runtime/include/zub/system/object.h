@@ -6,6 +6,8 @@
 //
 // A waitable record in guest memory leads back to its object through the marker and the handle in
 // its header. Records that recompiled code initialised by itself get their object on first use.
+//
+// What has no caller here is there for other titles and tools: docs/rooms.md lists it.
 #pragma once
 
 #include <atomic>

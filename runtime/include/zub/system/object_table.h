@@ -10,6 +10,8 @@
 // zub::GlobalMutex guards the entries. Only looking a handle up, which nearly every call of the
 // kernel begins with, goes without: it takes the one entry's lock for as long as it adds a
 // reference.
+//
+// What has no caller here is there for other titles and tools: docs/rooms.md lists it.
 #pragma once
 
 #include <array>
@@ -41,6 +43,9 @@ class ObjectTable {
   void PublishHandle(XObject* object);
   X_STATUS CloneHandle(uint32_t handle, uint32_t* out_handle);
   X_STATUS RemoveHandle(uint32_t handle);  // whatever its count
+  // Takes the object away from its handles. They find nothing then, and are not given out again
+  // before the guest has closed them.
+  void DetachHandles(XObject* object);
 
   X_STATUS AddHandleReference(uint32_t handle);
   X_STATUS DropHandleReference(uint32_t handle);
@@ -95,6 +100,7 @@ class ObjectTable {
    public:
     uint32_t handle_references = 0;  // the guest's
     bool held = false;               // by the running thread that it names
+    bool detached = false;
 
     // Between the two calls nobody else reads or changes the object.
     XObject* Lock();

@@ -3,6 +3,8 @@
 // Each runs recompiled code on a host thread of its own. The object owns that host thread, the
 // thread's records in guest memory (KTHREAD, which is its guest object, KPCR, TLS block, stack) and
 // its GuestThreadState. A wait on the object ends when the host thread has ended.
+//
+// What has no caller here is there for other titles and tools: docs/rooms.md lists it.
 #pragma once
 
 #include <atomic>
@@ -38,10 +40,18 @@ class XThread : public XObject {
   static constexpr XObjectKind kKind = XObjectKind::kThread;
   static constexpr uint32_t kMinimumStackSize = 0x4000;
 
-  // `process` is the address of a KPROCESS; 0 means the title's.
-  XThread(KernelState* kernel_state, uint32_t stack_size, uint32_t startup_routine,
-          uint32_t start_address, uint32_t start_context, uint32_t creation_flags,
-          bool guest_thread, bool main_thread = false, uint32_t process = 0);
+  struct StartOptions {
+    uint32_t stack_size = kMinimumStackSize;
+    uint32_t startup_routine = 0;  // calls the start address; 0: the thread does so itself
+    uint32_t start_address = 0;
+    uint32_t start_context = 0;
+    uint32_t creation_flags = 0;
+    uint32_t process = 0;  // the address of a KPROCESS; 0: the title's
+    bool is_guest_thread = true;
+    bool is_main_thread = false;
+  };
+
+  XThread(KernelState* kernel_state, const StartOptions& options);
 
   // Makes the guest's records and the host thread, and starts it unless it is created suspended.
   // The handle is published then; after a failure the thread has none.
@@ -55,8 +65,8 @@ class XThread : public XObject {
   static uint32_t CurrentThreadId();
 
   uint32_t thread_id() const { return thread_id_; }
-  bool is_guest_thread() const { return guest_thread_; }  // false for XHostThread
-  bool is_main_thread() const { return main_thread_; }
+  bool is_guest_thread() const { return start_.is_guest_thread; }  // false for XHostThread
+  bool is_main_thread() const { return start_.is_main_thread; }
   // Whether there is a host thread to end and to wait for.
   bool has_host_thread() const { return has_host_thread_.load(std::memory_order_acquire); }
   GuestThreadState* thread_state() const { return thread_state_.get(); }
@@ -153,12 +163,7 @@ class XThread : public XObject {
   std::atomic_ref<uint8_t> SuspendCountField() const;
   RecompiledFunction FindRoutine(uint32_t address) const;
 
-  uint32_t stack_size_ = 0;
-  uint32_t startup_routine_ = 0;
-  uint32_t start_address_ = 0;
-  uint32_t start_context_ = 0;
-  uint32_t creation_flags_ = 0;
-  uint32_t process_ = 0;
+  StartOptions start_;
   std::vector<object_ref<XMutant>> restored_mutants_;
   uint32_t thread_id_ = 0;
   uint32_t apc_scratch_address_ = 0;
@@ -170,8 +175,6 @@ class XThread : public XObject {
   uint32_t stack_range_size_ = 0;
   uint32_t stack_base_ = 0;
   uint32_t stack_limit_ = 0;
-  bool guest_thread_ = true;
-  bool main_thread_ = false;
   std::atomic<bool> running_{false};
   std::mutex name_mutex_;
   std::string thread_name_;

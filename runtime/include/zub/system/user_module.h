@@ -53,7 +53,7 @@ class UserModule : public XModule {
   static object_ref<UserModule> Restore(KernelState* kernel_state, stream::ByteStream* stream,
                                         std::string_view path);
 
-  // The guest's loads that it has not taken back.
+  // How often the guest has loaded the module and not unloaded it.
   std::atomic<uint32_t> load_count{0};
 
  protected:

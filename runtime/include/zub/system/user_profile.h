@@ -12,6 +12,8 @@
 #include <variant>
 #include <vector>
 
+#include "zub/filesystem/saved_folder.h"
+
 namespace zub::system {
 class KernelState;
 }
@@ -44,14 +46,20 @@ class UserProfile {
   using UnicodeSetting = std::u16string;
   using BinarySetting = std::vector<uint8_t>;
   using Setting = std::variant<NotSet, Int32Setting, FloatSetting, UnicodeSetting, BinarySetting>;
+  using Settings = std::vector<std::pair<uint32_t, Setting>>;  // with their ids
 
   UserProfile(KernelState* kernel_state, const std::filesystem::path& content_root);
 
   uint64_t xuid() const { return xuid_; }
   const std::string& gamertag() const { return gamertag_; }  // 1 to 15 bytes
 
-  // False when it had to be saved and could not be. It holds for this run all the same.
-  bool PutSetting(uint32_t id, const Setting& setting);
+  // Before anything is saved for the player. False when the next start would have another id, and
+  // not find it.
+  bool KeepXuid() const;
+
+  // After a crash, those of one call are all there or none. False when they had to be saved and
+  // could not be. They hold for this run all the same.
+  bool PutSettings(const Settings& settings);
   // Nothing for an id that the profile does not know.
   std::optional<Setting> FindSetting(uint32_t id);
 
@@ -61,10 +69,12 @@ class UserProfile {
     uint32_t loaded_title_id = 0;  // whose value it is, for a title's own setting
   };
 
-  std::filesystem::path SettingFile(uint32_t id) const;
+  filesystem::SavedFolder::Places SettingsPlaces() const;
 
   KernelState* const kernel_state_;
+  const std::filesystem::path content_root_;
   const std::string gamertag_;
+  const std::optional<uint64_t> configured_xuid_;
   const uint64_t xuid_;
   std::mutex mutex_;
   std::unordered_map<uint32_t, Entry> settings_;

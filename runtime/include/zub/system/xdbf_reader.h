@@ -3,6 +3,8 @@
 //
 // A view of somebody else's bytes, which must outlive it. Nothing outside of them is read: an entry
 // or a text that would reach there counts as missing.
+//
+// What has no caller here is there for other titles and tools: docs/rooms.md lists it.
 #pragma once
 
 #include <cstdint>

@@ -124,6 +124,7 @@ class SettingsDialog final : public ImGuiDialog {
   std::array<char, 128> search_{};
   std::string selected_category_;  // empty: all
   std::string rebinding_flag_;     // the one that waits for a key
+  bool is_save_refused_ = false;
 };
 
 }  // namespace zub::ui

@@ -66,6 +66,7 @@ class ImGuiDrawer final : private UIDrawer {
   void SubmitDrawData(const ImDrawData& data, UIDrawContext& context);
   void SubmitBatch(const ImDrawList& list, std::span<const ImDrawCmd> commands);
   void AskForPointer();
+  void ForgetHeldKeys();
   void DetachWhenEmpty();
 
   Window* const window_;

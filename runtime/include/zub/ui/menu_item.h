@@ -2,6 +2,8 @@
 //
 // Hosts without menus of their own show none; the tree then still holds what one would show, entry
 // by entry, and entries can be chosen.
+//
+// What has no caller here is there for other titles and tools: docs/rooms.md lists it.
 #pragma once
 
 #include <cstddef>

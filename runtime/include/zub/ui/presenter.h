@@ -6,6 +6,8 @@
 //
 // The refreshing thread holds the route's mutex for its whole paint. The UI thread takes the route
 // away from it before it changes window, surface or connection, so a paint never sees them change.
+//
+// What has no caller here is there for other titles and tools: docs/rooms.md lists it.
 #pragma once
 
 #include <atomic>

@@ -5,6 +5,8 @@
 // it or even destroy it. So whoever goes on with the window after such a call asks a
 // WindowDestructionReceiver first. Everything belongs to the UI thread, except ApplyPaintRequest,
 // pointer_owner and the picture's place.
+//
+// What has no caller here is there for other titles and tools: docs/rooms.md lists it.
 #pragma once
 
 #include <atomic>
@@ -113,6 +115,9 @@ class Window {
   void FindPointerOwner();
   void MoveCursor(POINT client_position);
 
+  // For an overlay in which the keys are for another dialog than before.
+  void ForgetHeldKeys() { keys_down_.reset(); }
+
   // Where in the client area the game's picture is. Whoever shows it says so, unless it fills the
   // window.
   void NotePicture(const std::optional<RECT>& place);
@@ -201,7 +206,9 @@ class Window {
   void DispatchToInputListeners(void (WindowInputListener::*operation)(Event&), Event& event);
   template <class Event>
   void DispatchToPointerOwner(void (WindowInputListener::*operation)(Event&), Event& event);
+  void FindKeyReceiver();
   bool FollowPointer(const MouseEvent& event);
+  void LiftButtons();
   void EndDispatch();
   void EraseInputListener(InputListeners::iterator entry);
   void ResetPresenterSurface(bool create);
@@ -222,6 +229,9 @@ class Window {
   std::unique_ptr<MenuItem> main_menu_;
   uint32_t mouse_capture_count_ = 0;
   CursorVisibility cursor_visibility_ = CursorVisibility::kVisible;
+  const WindowInputListener* key_receiver_ = nullptr;  // null while keys are for the match
+  std::bitset<256> keys_down_;                         // that went down for him
+  uint8_t last_key_ = 0;          // whose characters come; 0 when it is up again
   std::optional<POINT> pointer_;  // while it is over the client area, as far as events tell
   std::bitset<8> buttons_down_;   // by MouseEvent::Button
   std::atomic<const WindowInputListener*> pointer_owner_ = nullptr;

@@ -32,6 +32,8 @@ class WindowInputListener {
   virtual void OnKeyDown(KeyEvent&) {}
   virtual void OnKeyUp(KeyEvent&) {}
   virtual void OnKeyChar(KeyEvent&) {}
+  // Everybody hears of a key that is pressed. Whether it is for this listener alone.
+  virtual bool TakesKeys() const { return false; }
 
   // The mouse is only for whom the pointer belongs to (Window::pointer_owner), but everybody hears
   // of buttons that go up.

@@ -84,7 +84,8 @@ bool SDLAudioDriver::OpenDevice() {
     return fail("SDL_InitSubSystem(SDL_INIT_AUDIO)");
   }
 
-  // Before it is opened: afterwards a device claims as many channels as it was asked for.
+  // The format is asked for before the device is opened: afterwards a device claims as many
+  // channels as it was asked for.
   SDL_AudioSpec device;
   std::optional<std::string> format_error;
   if (!SDL_GetAudioDeviceFormat(SDL_AUDIO_DEVICE_DEFAULT_PLAYBACK, &device, nullptr)) {
@@ -97,7 +98,7 @@ bool SDLAudioDriver::OpenDevice() {
   stream_ =
       SDL_OpenAudioDeviceStream(SDL_AUDIO_DEVICE_DEFAULT_PLAYBACK, &request, SDLCallback, this);
   if (!stream_) return fail("SDL_OpenAudioDeviceStream()");
-  // Only now: without any device, the message above has said all.
+  // The format's failure matters only now that there is a device.
   if (format_error) ZUB_WARN(Apu, "SDL_GetAudioDeviceFormat() failed: {}", *format_error);
   const SDL_AudioDeviceID id = SDL_GetAudioStreamDevice(stream_);
   if (!id) return fail("SDL_GetAudioStreamDevice()");
@@ -143,7 +144,7 @@ bool SDLAudioDriver::PutChunk(SDL_AudioStream* stream, std::span<float> chunk) {
   } else {
     InterleaveFrame(frame_queue_.front(), chunk);
   }
-  // Also for one that is lost below: the client would have one less for good.
+  // A frame that SDL does not take is finished, too: else the client would have one less for good.
   FinishFrame();
   if (put()) return true;
   ZUB_ERROR(Apu, "SDL_PutAudioStreamData() failed: {}", SDL_GetError());

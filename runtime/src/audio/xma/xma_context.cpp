@@ -30,7 +30,7 @@ std::string ErrorText(int code) {
   return av_make_error_string(text, sizeof(text), code);
 }
 
-// Eight of them. What is too loud saturates.
+// Converts eight samples. What is too loud saturates.
 __m128i ToPcm(const float* samples) {
   const auto four = [](const float* values) {
     const __m128 scaled = _mm_mul_ps(_mm_loadu_ps(values), _mm_set1_ps(INT16_MAX));

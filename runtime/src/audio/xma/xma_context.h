@@ -31,11 +31,11 @@ class XmaContext {
   void Release();
   void Clear();
 
-  // A kick. One that is not allocated takes none.
+  // A kick. A context that is not allocated ignores it.
   void Enable();
-  // Takes it back, and returns when no step runs.
+  // Takes a kick back, and returns when no step runs.
   void Disable();
-  // Until no kick is pending.
+  // Waits until no kick is pending.
   void WaitForStep() { thread::Wait(work_done_event_.get(), false); }
   // Waits while a step runs; with `poll` it answers false instead.
   bool Block(bool poll);

@@ -59,7 +59,7 @@ X_STATUS XmaDecoder::Setup(system::KernelState* kernel_state) {
       worker_.Start(kernel_state, "XMA Decoder", [this] { WorkerThreadMain(); });
   if (XFailed(status)) return status;
 
-  // Last, because it cannot be taken back.
+  // The registers come last, because a mapped range cannot be taken back.
   memory_->AddVirtualMappedRange(
       kXmaRegisterBase, 0xFFFF0000, 0xFFFF, this,
       [](void*, void* self, uint32_t address) {

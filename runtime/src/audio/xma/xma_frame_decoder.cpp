@@ -27,7 +27,7 @@ constexpr size_t kPacketHeaderBits = 4 + 2 + kFrameLengthBits;
 // 16 bits for each sample, no channel mask, the decode flags 0x10D6.
 constexpr uint8_t kExtraData[18] = {0x10, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0xD6, 0x10, 0, 0};
 
-// A NaN that no calculation gives.
+// Marks a sample that the decoder has not written: a NaN that no calculation gives.
 constexpr uint32_t kNotWritten = 0x7FC0DEAD;
 
 void av_log_callback(void*, int level, const char* format, va_list arguments) {
@@ -120,7 +120,7 @@ int XmaFrameDecoder::SendPacket(std::span<const uint8_t> packet) {
       kPacketHeaderBits + length > kPacketBytes * 8) {
     return AVERROR_INVALIDDATA;
   }
-  // Without its last bit: no other frame follows here.
+  // The frame's last bit is left out: it says that another one follows, and here none does.
   Repack(packet, 8 + padding_start, length - 1);
   samples_[0][0] = std::bit_cast<float>(kNotWritten);
   const int result = avcodec_send_packet(context_, packet_);
@@ -150,7 +150,7 @@ void XmaFrameDecoder::Repack(std::span<const uint8_t> bytes, size_t first_bit, s
 }
 
 int XmaFrameDecoder::ReceiveFrame() {
-  // Until the decoder has let go of the packet.
+  // Frames are taken until the decoder has let go of the packet.
   int result;
   while ((result = avcodec_receive_frame(context_, frame_)) >= 0) av_frame_unref(frame_);
   return HasSamples() ? 0 : result;

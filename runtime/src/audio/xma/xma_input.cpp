@@ -14,7 +14,7 @@ constexpr uint32_t kDataBits = XmaPacket::kBits - XmaPacket::kHeaderBits;
 
 uint32_t BehindFirstHeader(uint32_t offset) { return std::max(offset, XmaPacket::kHeaderBits); }
 
-// Of a frame whose length may begin in one packet and end in the next.
+// The length of a frame. It may begin in one packet and end in the next.
 uint32_t LengthAcross(const XmaPacket& packet, const XmaPacket& next, uint32_t position) {
   const uint32_t bits_here = std::min(XmaPacket::kBits - position, kFrameLengthBits);
   const uint64_t here =
@@ -142,7 +142,7 @@ void XmaInput::SwitchBuffers() {
   data_.input_buffer_read_offset = XmaPacket::kHeaderBits;
 }
 
-// Buffers without one are used up.
+// Goes on to the next packet in which a frame begins. Buffers without one are used up.
 void XmaInput::GoToPacketWithFrame(uint32_t first_index) {
   for (; CurrentBuffer().is_valid; first_index = 0) {
     if (const std::optional<uint32_t> offset = GetNextPacketReadOffset(first_index)) {

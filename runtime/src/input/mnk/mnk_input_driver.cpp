@@ -142,8 +142,7 @@ void MnkInputDriver::OnKeyDown(ui::KeyEvent& event) {
   if (!FLAGS(mnk_mode)) return;
   if (key == VK_ESCAPE) return HandleEscape();
 
-  // What went down elsewhere, and is still held, is not for the title.
-  if (!event.previously_down) keys_.Press(key);
+  keys_.Press(key);
   if (keys_.IsBound(key, Control::kLeftStickPress, Control::kRightStickPress)) {
     TakeMouseForLooking();
   }
@@ -158,6 +157,13 @@ void MnkInputDriver::OnKeyDown(ui::KeyEvent& event) {
   } else if (changes_menu || navigates) {
     menu_.CancelSteering();
   }
+}
+
+// For the title's menus and its chat, that is. The match has the keys that nobody takes.
+bool MnkInputDriver::TakesKeys() const {
+  uint32_t key_catchers = 0;
+  GetKeyCatchers(&key_catchers, nullptr);
+  return key_catchers != 0;
 }
 
 void MnkInputDriver::OnKeyUp(ui::KeyEvent& event) {

@@ -46,6 +46,7 @@ class MnkInputDriver final : public InputDriver,
  private:
   void OnKeyDown(ui::KeyEvent& event) override;
   void OnKeyUp(ui::KeyEvent& event) override;
+  bool TakesKeys() const override;
   void OnMouseDown(ui::MouseEvent& event) override;
   void OnMouseMove(ui::MouseEvent& event) override;
   void OnMouseUp(ui::MouseEvent& event) override;

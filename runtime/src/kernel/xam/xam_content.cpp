@@ -59,10 +59,12 @@ struct CreateRequest {
         return {Store().CreatePackage(root_name, xuid, record), kCreated};
       case Creation::kOpenExisting:
         if (!exists) return {X_ERROR_PATH_NOT_FOUND, kNeither};
-        [[fallthrough]];
-      case Creation::kOpenAlways:
-        if (exists) return {Store().OpenPackage(root_name, xuid, record), kOpened};
+        return {Store().OpenPackage(root_name, xuid, record), kOpened};
+      case Creation::kOpenAlways: {
+        const X_RESULT opened = Store().OpenPackage(root_name, xuid, record);
+        if (opened != X_ERROR_FILE_NOT_FOUND) return {opened, kOpened};
         return {Store().CreatePackage(root_name, xuid, record), kCreated};
+      }
       case Creation::kTruncateExisting:
         if (!exists) return {X_ERROR_PATH_NOT_FOUND, kNeither};
         [[fallthrough]];

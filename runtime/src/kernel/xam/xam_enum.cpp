@@ -55,7 +55,7 @@ X_RESULT XamEnumerate_entry(uint32_t handle, uint32_t, MappedPtr<uint8_t> buffer
 }
 ZUB_EXPORT(XamEnumerate);
 
-// The title closes the handle once more for it.
+// Adds a reference to the handle: the title closes it once more when it is done with the header.
 X_STATUS XamGetPrivateEnumStructureFromHandle_entry(uint32_t handle, MappedPtr<be_u32> out_header) {
   const auto enumerator = ObjectOfHandle<XEnumerator>(handle);
   if (!enumerator) return X_STATUS_INVALID_HANDLE;

@@ -31,7 +31,7 @@ struct OnlineSchemaBlock {
 };
 static_assert(sizeof(OnlineSchemaBlock) == 52);
 
-// The kernel state holds it for as long as there are guest threads.
+// The kernel state holds the library for as long as there are guest threads.
 XamModule& Library() {
   return static_cast<XamModule&>(*KernelState::Shared()->FindKernelModule("xam.xex"));
 }
@@ -116,7 +116,7 @@ uint32_t XamGetOnlineSchema_entry() {
 }
 ZUB_EXPORT(XamGetOnlineSchema);
 
-// The title tells a failure by the address.
+// Always succeeds: without memory the address is 0, which is what the title looks at.
 X_RESULT XamAlloc_entry(uint32_t, uint32_t size, MappedPtr<be_u32> out_address) {
   if (!out_address) return X_ERROR_INVALID_PARAMETER;
   *out_address = GuestMemory().AllocKernelMemory(size);

@@ -16,7 +16,7 @@ ZUB_FLAG_UINT32(user_country, 103, "Kernel", "User's country ID").range(0, 255);
 namespace zub::kernel::xam {
 namespace {
 
-// That of a console that plays the games of all regions.
+// The locale of a console that plays the games of all regions.
 constexpr uint8_t kRegionLocale = 36;
 
 template <class T, size_t size>

@@ -98,7 +98,7 @@ std::optional<Peer> ResolveXnAddrThroughWebPlayer(uint32_t address) {
   if (!player) return std::nullopt;
   if (player->session_id) {
     const auto session = client.GetSession(player->session_id);
-    // A session says where its host is, not where the guests are.
+    // A session tells the address of its host alone, not those of its other players.
     if (session && session->xuid == player->xuid) {
       const XnAddr& host = session->session_info.host;
       return Peer{XnAddr::At(host.effective_address(), host.port, host.mac), player->session_id};
@@ -160,7 +160,7 @@ Peer PeerAt(uint32_t address) {
   }
   if (address == kBroadcastAddress || address == self.address.ip) return self;
   stranger_lookups.Begin(address, address);
-  // Nothing says that he has moved his ports.
+  // As long as nobody knows the stranger, his ports count as unmoved.
   return {XnAddr::At(address, system::GuestSystemLinkPort(), LocalEnetAddress()), self.session_id};
 }
 
@@ -223,7 +223,7 @@ uint32_t NetDll_XNetGetOpt_entry(uint32_t, uint32_t option, MappedPtr<XnStartupP
 }
 ZUB_EXPORT(NetDll_XNetGetOpt);
 
-// The same bytes on every machine.
+// Not random: titles get the same bytes on every machine.
 uint32_t NetDll_XNetRandom_entry(uint32_t, MappedPtr<uint8_t> buffer, uint32_t length) {
   if (buffer) std::fill_n(buffer.get(), length, 0xBB);
   return 0;

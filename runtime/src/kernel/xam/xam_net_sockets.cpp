@@ -143,7 +143,7 @@ class ScatteredMessage {
   std::span<uint8_t> whole_;
 };
 
-// Kept, so that no call allocates.
+// Kept from call to call, so that none allocates.
 thread_local ScatteredMessage scattered_message;
 
 }  // namespace

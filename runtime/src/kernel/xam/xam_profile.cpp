@@ -128,27 +128,29 @@ std::u16string TextOf(std::span<const uint8_t> bytes) {
   return text;
 }
 
-X_RESULT WriteSetting(uint32_t id, const SettingData& data) {
-  const auto put = [id](const Setting& setting) {
-    return Profile().PutSetting(id, setting) ? X_ERROR_SUCCESS : X_ERROR_FUNCTION_FAILED;
-  };
+// Leaves out what has an unknown type.
+X_RESULT AddSetting(uint32_t id, const SettingData& data, UserProfile::Settings* settings) {
   switch (data.type) {
     case SettingType::kInt32:
-      return put(static_cast<int32_t>(data.value));
+      settings->emplace_back(id, static_cast<int32_t>(data.value));
+      break;
     case SettingType::kFloat:
-      return put(std::bit_cast<float>(data.value.value()));
+      settings->emplace_back(id, std::bit_cast<float>(data.value.value()));
+      break;
     case SettingType::kUntyped:
     case SettingType::kBinary:
     case SettingType::kUnicode: {
       const auto bytes = BytesOf(data);
       if (!bytes) return X_ERROR_INVALID_PARAMETER;
-      return data.type == SettingType::kUnicode ? put(TextOf(*bytes)) : put(*bytes);
+      settings->emplace_back(id, *bytes);
+      if (data.type == SettingType::kUnicode) settings->back().second = TextOf(*bytes);
+      break;
     }
     default:
       ZUB_ERROR(Krnl, "XamUserWriteProfileSettings: Unimplemented data type {}",
                 fmt::underlying(data.type));
-      return X_ERROR_SUCCESS;
   }
+  return X_ERROR_SUCCESS;
 }
 
 }  // namespace
@@ -183,13 +185,14 @@ X_RESULT XamUserReadProfileSettings_entry(uint32_t title_id, uint32_t user_index
 }
 ZUB_EXPORT(XamUserReadProfileSettings);
 
-// A setting that fails does not keep the others from being written.
+// One that is no value does not keep the others from being written.
 X_RESULT XamUserWriteProfileSettings_entry(uint32_t, uint32_t user_index, uint32_t count,
                                            uint32_t records_address, uint32_t overlapped) {
   const auto records = GuestArray<const SettingRecord>(records_address, count);
   if (records.empty()) return X_ERROR_INVALID_PARAMETER;
   if (user_index != kSignedInUser) return AnswerNow(overlapped, X_ERROR_NO_SUCH_USER);
 
+  UserProfile::Settings settings;
   X_RESULT first_failure = X_ERROR_SUCCESS;
   for (uint32_t i = 0; i < count; ++i) {
     const SettingRecord record = records[i];
@@ -198,9 +201,11 @@ X_RESULT XamUserWriteProfileSettings_entry(uint32_t, uint32_t user_index, uint32
               "XamUserWriteProfileSettings: setting index [{}]: from={} setting_id={:08X} "
               "data.type={}",
               i, record.source.value(), record.id.value(), fmt::underlying(record.data.type));
-    const X_RESULT result = WriteSetting(record.id, record.data);
+    const X_RESULT result = AddSetting(record.id, record.data, &settings);
     if (!first_failure) first_failure = result;
   }
+  const bool are_saved = Profile().PutSettings(settings);
+  if (!first_failure && !are_saved) first_failure = X_ERROR_FUNCTION_FAILED;
   return AnswerNow(overlapped, first_failure);
 }
 ZUB_EXPORT(XamUserWriteProfileSettings);

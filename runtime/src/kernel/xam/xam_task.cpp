@@ -22,7 +22,9 @@ X_STATUS XamTaskSchedule_entry(uint32_t callback, uint32_t message, uint32_t,
   const uint32_t stack_size = std::max<uint32_t>(
       RoundUp(executable ? executable->stack_size() : 0, kPageSize), XThread::kMinimumStackSize);
   const auto thread =
-      system::NewObject<XThread>(kernel_state, stack_size, 0, callback, message, 0, true);
+      system::NewObject<XThread>(kernel_state, XThread::StartOptions{.stack_size = stack_size,
+                                                                     .start_address = callback,
+                                                                     .start_context = message});
   const X_STATUS status = thread->Create();
   if (XFailed(status)) {
     ZUB_ERROR(Krnl, "XAM task creation failed: {:08X}", status);

@@ -142,7 +142,7 @@ X_RESULT XamUserGetMembershipTier_entry(uint32_t user_index) {
 }
 ZUB_EXPORT(XamUserGetMembershipTier);
 
-// Nobody is. A request has that answer as its length.
+// Nobody is a friend. A request has the answer in its length.
 X_RESULT XamUserAreUsersFriends_entry(uint32_t user_index, uint32_t, uint32_t,
                                       MappedPtr<be_u32> out_are_friends, uint32_t overlapped) {
   const X_RESULT result = CheckUser(user_index);

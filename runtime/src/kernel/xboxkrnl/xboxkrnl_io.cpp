@@ -50,7 +50,7 @@ uint64_t ByteOffset(MappedPtr<be_u64> offset) {
   return offset ? offset->value() : XFile::kCurrentPosition;
 }
 
-// What stands around every read and write.
+// What a read and a write have in common: who is told of the end, and how.
 struct Transfer {
   uint32_t file;
   uint32_t event;
@@ -70,7 +70,7 @@ struct Transfer {
     uint32_t bytes = 0;
     const X_STATUS status = run(*file_object, &bytes);
     WriteStatus(status_block, status, bytes);
-    // A call that fails at once has told its caller already.
+    // The completion routine is for successes: of a failure the caller knows by the result.
     if (routine && XSucceeded(status)) {
       XThread::Current()->EnqueueApc(routine, routine_context, status_block.guest_address(), 0);
     }
@@ -125,7 +125,7 @@ X_STATUS NtReadFile_entry(uint32_t file, uint32_t event, uint32_t routine, uint3
                           MappedPtr<be_u64> byte_offset) {
   const Transfer transfer{file, event, routine, context, status_block};
   return transfer.Perform([=](XFile& file, uint32_t* bytes) {
-    return file.Read(buffer, length, ByteOffset(byte_offset), bytes, context, true);
+    return file.Read(buffer, length, ByteOffset(byte_offset), bytes, context);
   });
 }
 ZUB_EXPORT(NtReadFile);

@@ -141,7 +141,7 @@ class InformationBuffer {
   uint32_t filled_ = 0;
 };
 
-// The same for every handle of one file.
+// Every handle of one file has the same id.
 uint64_t FileId(XFile& file) {
   std::string path = file.Path();
   std::ranges::transform(path, path.begin(), LowerAscii);

@@ -57,8 +57,13 @@ X_STATUS ExCreateThread_entry(MappedPtr<be_u32> out_handle, uint32_t stack_size,
       RoundUp(stack_size, 0x1000), XThread::kMinimumStackSize, kMaximumStackSize));
 
   const auto thread = NewObject<XThread>(
-      kernel_state, stack_size, startup_routine, start_address, start_context, creation_flags, true,
-      false, kernel_state->kernel_block_address() + static_cast<uint32_t>(process));
+      kernel_state, XThread::StartOptions{.stack_size = stack_size,
+                                          .startup_routine = startup_routine,
+                                          .start_address = start_address,
+                                          .start_context = start_context,
+                                          .creation_flags = creation_flags,
+                                          .process = kernel_state->kernel_block_address() +
+                                                     static_cast<uint32_t>(process)});
   const X_STATUS status = thread->Create();
   if (XFailed(status)) {
     ZUB_ERROR(Krnl, "Thread creation failed: {:08X}", status);

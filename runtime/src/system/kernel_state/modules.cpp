@@ -165,8 +165,11 @@ object_ref<XThread> KernelState::PrepareModuleLaunch(object_ref<UserModule> modu
   if (!module->image() || !module->image()->IsExecutable()) return nullptr;
   SetExecutableModule(module);
   ZUB_INFO(Sys, "KernelState: Preparing module launch...");
-  auto thread = NewObject<XThread>(this, module->stack_size(), 0, module->entry_point(), 0,
-                                   kCreateSuspended, true, true);
+  auto thread =
+      NewObject<XThread>(this, XThread::StartOptions{.stack_size = module->stack_size(),
+                                                     .start_address = module->entry_point(),
+                                                     .creation_flags = kCreateSuspended,
+                                                     .is_main_thread = true});
   thread->AssignName("Main XThread");
   const X_STATUS status = thread->Create();
   if (XSucceeded(status)) return thread;

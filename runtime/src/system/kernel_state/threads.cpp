@@ -78,19 +78,19 @@ void KernelState::TerminateTitle() {
       const int64_t timeout = deadline > now ? deadline - now : 0;
       if (thread::Wait(thread->HostWaitHandle(), false, timeout) ==
           thread::WaitOutcome::kTimedOut) {
-        // It would use what the caller takes down next.
+        // The thread would use what the caller takes down next.
         ZUB_CRITICAL(Core, "Thread '{}' did not end; leaving the process", thread->thread_name());
         content_packages_->FlushOpenPackages(When::kAfterPause);
         LeaveProcess(EXIT_SUCCESS);
       }
     }
   }
-  // Whoever has ended this thread meanwhile looks after those that it did not wait for.
+  // Another thread is ending the title too, and has ended this one: it waits for the others.
   if (platform::IsEnding()) return;
   content_packages_->SettleOpenPackages();
 
   {
-    // A host thread may be making another one even now, which the next call has to find.
+    // Threads that a host thread is making even now stay: the next call has to find them.
     const std::lock_guard lock(threads_mutex_);
     std::erase_if(threads_by_id_, [](const auto& entry) {
       XThread* const thread = entry.second;
@@ -102,7 +102,7 @@ void KernelState::TerminateTitle() {
 }
 
 void KernelState::LeaveProcessFromTitle(int exit_code) {
-  // What does not count by now comes back with the next start.
+  // A save that is not whole by now is taken back at the next start.
   if (exit_code == EXIT_SUCCESS) {
     content_packages_->FinishSaves();
   } else {

@@ -65,18 +65,18 @@ void XThread::Execute() {
     ZUB_ERROR(Sys, "XThread::Execute - Runtime not initialized");
     return;
   }
-  const uint32_t address = startup_routine_ ? startup_routine_ : start_address_;
+  const uint32_t address = start_.startup_routine ? start_.startup_routine : start_.start_address;
   const RecompiledFunction function = FindRoutine(address);
   if (!function) {
     ZUB_ERROR(Sys, "XThread::Execute - No function registered at {:08X}", address);
     return;
   }
   PPCContext& context = *thread_state_->context();
-  if (startup_routine_) {
-    context.r3.u64 = start_address_;
-    context.r4.u64 = start_context_;
+  if (start_.startup_routine) {
+    context.r3.u64 = start_.start_address;
+    context.r4.u64 = start_.start_context;
   } else {
-    context.r3.u64 = start_context_;
+    context.r3.u64 = start_.start_context;
   }
   fiber_ = thread::HostFiber::ConvertCurrentThread();
   ZUB_DEBUG(Sys,
@@ -92,7 +92,7 @@ void XThread::Execute() {
   if (!platform::RunGuestCode([&] { function(context, membase); })) return;
   ZUB_INFO(Sys, "XThread::Execute - Function {:08X} returned r3={:08X} lr={:08X}; exiting thid {}",
            address, context.r3.u32, static_cast<uint32_t>(context.lr), thread_id_);
-  ExitWithCode(startup_routine_ ? 0 : context.r3.u32);
+  ExitWithCode(start_.startup_routine ? 0 : context.r3.u32);
 }
 
 void XThread::ExitWithCode(uint32_t exit_code) {
@@ -135,7 +135,7 @@ X_STATUS XThread::Suspend(uint32_t* out_previous_count) {
     ++count;
     return X_STATUS_SUCCESS;
   }
-  // The thread stops inside the host's call, and who resumes it needs the lock.
+  // The thread stops inside the host's call, and whoever resumes it needs the lock.
   ++count;
   lock.unlock();
   if (host_thread_->Suspend(nullptr)) return X_STATUS_SUCCESS;
@@ -178,7 +178,9 @@ X_STATUS XThread::DelayExecution(uint32_t, bool alertable, int64_t interval) {
 
 XHostThread::XHostThread(KernelState* kernel_state, uint32_t stack_size, uint32_t creation_flags,
                          std::function<uint32_t()> host_function)
-    : XThread(kernel_state, stack_size, 0, 0, 0, creation_flags, false),
+    : XThread(
+          kernel_state,
+          {.stack_size = stack_size, .creation_flags = creation_flags, .is_guest_thread = false}),
       host_function_(std::move(host_function)) {}
 
 XHostThread::~XHostThread() = default;

@@ -81,7 +81,7 @@ void LoadRegisters(const SavedRegisters& saved, PPCContext& context) {
 }  // namespace
 
 bool XThread::Save(stream::ByteStream* stream) {
-  if (!guest_thread_) return false;
+  if (!start_.is_guest_thread) return false;
   ZUB_DEBUG(Sys, "XThread {:08X} serializing...", handle());
   if (running_) {
     ZUB_WARN(Sys, "XThread {:08X} serialization not implemented", handle());
@@ -92,7 +92,7 @@ bool XThread::Save(stream::ByteStream* stream) {
   stream->WriteLengthPrefixedString(thread_name());
   SavedThread saved = {};
   saved.thread_id = thread_id_;
-  saved.main_thread = main_thread_;
+  saved.main_thread = start_.is_main_thread;
   saved.tls_block_address = tls_block_address_;
   saved.tls_slots_address = tls_slots_address_;
   saved.tls_block_size = tls_block_size_;
@@ -116,7 +116,7 @@ bool XThread::Restore(stream::ByteStream* stream) {
   stream->Read({reinterpret_cast<uint8_t*>(&saved), sizeof(saved)});
   if (!stream->ok()) return false;
 
-  main_thread_ = saved.main_thread;
+  start_.is_main_thread = saved.main_thread;
   // One that was never created has none of the records.
   if (guest_object()) {
     const auto is_in_memory = [&](uint32_t address, uint32_t size) {

@@ -41,20 +41,10 @@ uint8_t HighestProcessor(uint8_t mask) { return std::bit_width(mask) - 1; }
 
 }  // namespace
 
-XThread::XThread(KernelState* kernel_state, uint32_t stack_size, uint32_t startup_routine,
-                 uint32_t start_address, uint32_t start_context, uint32_t creation_flags,
-                 bool guest_thread, bool main_thread, uint32_t process)
-    : XObject(kernel_state, kKind),
-      stack_size_(std::max(stack_size, kMinimumStackSize)),
-      startup_routine_(startup_routine),
-      start_address_(start_address),
-      start_context_(start_context),
-      creation_flags_(creation_flags),
-      process_(process),
-      thread_id_(++last_thread_id),
-      guest_thread_(guest_thread),
-      main_thread_(main_thread) {
-  if (!guest_thread) MarkHostObject();
+XThread::XThread(KernelState* kernel_state, const StartOptions& options)
+    : XObject(kernel_state, kKind), start_(options), thread_id_(++last_thread_id) {
+  start_.stack_size = std::max(start_.stack_size, kMinimumStackSize);
+  if (!start_.is_guest_thread) MarkHostObject();
   kernel_state->AddThread(this);
 }
 
@@ -84,7 +74,7 @@ bool XThread::AllocateGuestRecords() {
     ZUB_WARN(Sys, "Unable to allocate thread object");
     return false;
   }
-  if (!ReserveGuestStack(stack_size_)) return false;
+  if (!ReserveGuestStack(start_.stack_size)) return false;
   apc_scratch_address_ = GuestMemory()->AllocKernelMemory(kApcScratchSize);
   ReserveTlsBlock();
   if (!tls_block_address_ || !apc_scratch_address_) {
@@ -117,12 +107,12 @@ X_STATUS XThread::Create() {
   } else {
     host_thread_->SetName(thread_name());
   }
-  if (creation_flags_ & (kCreateAboveNormalPriority | kCreateNormalPriority)) {
-    host_thread_->SetPriority(creation_flags_ & kCreateAboveNormalPriority ? 1 : 0);
+  if (start_.creation_flags & (kCreateAboveNormalPriority | kCreateNormalPriority)) {
+    host_thread_->SetPriority(start_.creation_flags & kCreateAboveNormalPriority ? 1 : 0);
   }
-  ApplyAffinity(creation_flags_ >> 24);
+  ApplyAffinity(start_.creation_flags >> 24);
   PublishHandle();
-  if (!(creation_flags_ & kCreateSuspended)) host_thread_->Resume(nullptr);
+  if (!(start_.creation_flags & kCreateSuspended)) host_thread_->Resume(nullptr);
   return X_STATUS_SUCCESS;
 }
 
@@ -264,40 +254,40 @@ void XThread::FillGuestThreadObject() {
   list_at(offsetof(KTHREAD, apc_lists[kUserMode]));
   record.apc_queueable = 1;
   std::memcpy(record.bytes_09c, "\xFD\xFF\xD7\xFF", 4);
-  record.suspend_count = creation_flags_ & kCreateSuspended;
+  record.suspend_count = start_.creation_flags & kCreateSuspended;
   record.processor_blocks[0] = kpcr_address_ + offsetof(KPCR, current_thread);
   record.processor_blocks[1] = kpcr_address_ + offsetof(KPCR, current_thread);
   record.stack_allocation_base = stack_base_;
   record.creation_time = GuestClock::ReadGuestFileTime();
   list_at(offsetof(KTHREAD, list_144));
   record.thread_id = thread_id_;
-  record.start_address = start_address_;
+  record.start_address = start_.start_address;
   list_at(offsetof(KTHREAD, list_154));
-  record.creation_flags = creation_flags_;
+  record.creation_flags = start_.creation_flags;
   record.word_17c = 1;
 }
 
 void XThread::LinkToProcess() {
-  if (!process_) {
-    process_ =
+  if (!start_.process) {
+    start_.process =
         OwnerKernelState()->kernel_block_address() + offsetof(GuestKernelBlock, title_process);
   }
   KTHREAD& record = *Record();
-  auto* process = GuestMemory()->TranslateVirtual<KPROCESS>(process_);
-  record.process = process_;
+  auto* process = GuestMemory()->TranslateVirtual<KPROCESS>(start_.process);
+  record.process = start_.process;
   record.creation_process_type = process->process_type;
   record.process_type = process->process_type;
   const kernel::xboxkrnl::GuestSpinLockGuard lock(*thread_state_->context(),
                                                   &process->thread_list_lock);
-  InsertListEntryBefore(*GuestMemory(), process_ + offsetof(KPROCESS, threads),
+  InsertListEntryBefore(*GuestMemory(), start_.process + offsetof(KPROCESS, threads),
                         guest_object() + offsetof(KTHREAD, process_link));
   process->thread_count += 1;
   linked_to_process_ = true;
 }
 
 void XThread::UnlinkFromProcess() {
-  if (!process_ || !thread_state_) return;
-  auto* process = GuestMemory()->TranslateVirtual<KPROCESS>(process_);
+  if (!start_.process || !thread_state_) return;
+  auto* process = GuestMemory()->TranslateVirtual<KPROCESS>(start_.process);
   const kernel::xboxkrnl::GuestSpinLockGuard lock(*thread_state_->context(),
                                                   &process->thread_list_lock);
   if (!std::exchange(linked_to_process_, false)) return;
@@ -336,12 +326,12 @@ bool XThread::WriteTlsSlot(uint32_t slot, uint32_t value) {
 }
 
 uint8_t XThread::ActiveCpu() const {
-  if (guest_thread_) return Record()->current_cpu;
+  if (start_.is_guest_thread) return Record()->current_cpu;
   return kpcr_address_ ? GuestMemory()->TranslateVirtual<KPCR>(kpcr_address_)->current_cpu : 0;
 }
 
 void XThread::SetActiveCpu(uint8_t cpu) {
-  if (guest_thread_) Record()->current_cpu = cpu;
+  if (start_.is_guest_thread) Record()->current_cpu = cpu;
   if (kpcr_address_) GuestMemory()->TranslateVirtual<KPCR>(kpcr_address_)->current_cpu = cpu;
   if (thread::HostProcessorCount() < kGuestProcessors) {
     ZUB_WARN(Sys, "Too few processor cores - scheduling will be wonky");

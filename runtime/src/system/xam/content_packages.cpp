@@ -21,7 +21,6 @@ using filesystem::SavedFolder;
 
 namespace {
 
-constexpr char kThumbnail[] = "__thumbnail.png";
 constexpr uint64_t kLargestThumbnail = 16 << 20;
 
 uint64_t OwnerOf(const XCONTENT_RECORD& record, uint64_t caller) {
@@ -41,6 +40,18 @@ std::vector<std::string> PackageNames(const std::filesystem::path& type_folder) 
   }
   std::ranges::sort(names);
   return names;
+}
+
+std::optional<std::string> ReadThumbnail(const PackagePlace& place) {
+  return filesystem::ReadFileStart(place.ThumbnailPath(), kLargestThumbnail);
+}
+
+auto ThumbnailWriter(std::string_view bytes) {
+  return [bytes](const std::filesystem::path& folder) {
+    std::error_code error;
+    std::filesystem::create_directories(folder, error);
+    return filesystem::ReplaceFile(folder / PackagePlace::kThumbnail, bytes);
+  };
 }
 
 }  // namespace
@@ -69,7 +80,7 @@ ContentPackageStore::ContentPackageStore(KernelState* kernel_state,
     : kernel_state_(kernel_state), content_root_(std::move(content_root)) {
   for (const auto& info : filesystem::ListHostFolder(PackagePlace::BackupsFolder(content_root_))) {
     const auto place = PackagePlace::OfBackup(info.folder / info.name);
-    if (place) SavedFolder(place->SavePlaces()).Recover();
+    if (place) SavedFolder(place->SavePlaces()).Recover(0);
   }
 }
 
@@ -103,7 +114,7 @@ std::optional<PackagePlace> ContentPackageStore::PlaceOf(uint64_t xuid,
 
 bool ContentPackageStore::PackageExists(uint64_t xuid, const XCONTENT_RECORD& record) const {
   const std::optional<PackagePlace> place = PlaceOf(xuid, record);
-  return place && place->HasFolder();
+  return place && place->HasPackage();
 }
 
 std::vector<XCONTENT_RECORD> ContentPackageStore::ListPackages(uint64_t xuid, uint32_t content_type,
@@ -155,8 +166,8 @@ X_RESULT ContentPackageStore::CreatePackage(std::string_view root_name, uint64_t
   const std::lock_guard lock(mutex_);
   const std::optional<PackagePlace> place = PlaceOf(xuid, record);
   if (!place) return X_ERROR_INVALID_PARAMETER;
-  if (IsRootNameTaken(root_name) || place->HasFolder()) return X_ERROR_ALREADY_EXISTS;
-  return MakePackageLocked(root_name, *place, record);
+  if (IsRootNameTaken(root_name) || place->HasPackage()) return X_ERROR_ALREADY_EXISTS;
+  return MakePackageLocked(root_name, *place, record, false);
 }
 
 X_RESULT ContentPackageStore::ReplacePackage(std::string_view root_name, uint64_t xuid,
@@ -166,7 +177,7 @@ X_RESULT ContentPackageStore::ReplacePackage(std::string_view root_name, uint64_
   if (!place) return X_ERROR_INVALID_PARAMETER;
   if (IsRootNameTaken(root_name)) return X_ERROR_ALREADY_EXISTS;
   if (FindOpenPackageLocked(record) != open_packages_.end()) return X_ERROR_ACCESS_DENIED;
-  return MakePackageLocked(root_name, *place, record);
+  return MakePackageLocked(root_name, *place, record, true);
 }
 
 // Null when the package is half a save, and the disk does not let the whole one come back.
@@ -181,14 +192,22 @@ std::shared_ptr<SavedFolder> ContentPackageStore::SavesOfLocked(const PackagePla
 
 X_RESULT ContentPackageStore::MakePackageLocked(std::string_view root_name,
                                                 const PackagePlace& place,
-                                                const XCONTENT_RECORD& record) {
-  const auto saves = SavesOfLocked(place);
-  if (!saves || XFailed(saves->MakeAnew(HeaderOf(place, record)))) {
-    ZUB_ERROR(Sys, "The package {} could not be made", place.PackageFolder().native());
+                                                const XCONTENT_RECORD& record, bool replace) {
+  const UserProfile& player = *kernel_state_->user_profile();
+  const bool is_found_again = place.xuid != player.xuid() || player.KeepXuid();
+  const auto saves = is_found_again ? SavesOfLocked(place) : nullptr;
+  const auto thumbnail = place.HasPackage() ? std::nullopt : ReadThumbnail(place);
+  const auto writer = std::make_shared<SavedFolder::Writer>();
+  X_STATUS status =
+      saves ? saves->MakeAnew(*writer, HeaderOf(place, record), replace) : X_STATUS_ACCESS_DENIED;
+  if (XSucceeded(status) && thumbnail) status = saves->Fill(*writer, ThumbnailWriter(*thumbnail));
+  if (XFailed(status)) {
     if (saves) saves->End();
+    if (status == X_STATUS_OBJECT_NAME_COLLISION) return X_ERROR_ALREADY_EXISTS;
+    ZUB_ERROR(Sys, "The package {} could not be made", place.PackageFolder().native());
     return X_ERROR_ACCESS_DENIED;
   }
-  MountLocked(root_name, place, saves);
+  MountLocked(root_name, place, saves, writer);
   return X_ERROR_SUCCESS;
 }
 
@@ -197,17 +216,24 @@ X_RESULT ContentPackageStore::OpenPackage(std::string_view root_name, uint64_t x
   const std::lock_guard lock(mutex_);
   if (IsRootNameTaken(root_name)) return X_ERROR_ALREADY_EXISTS;
   const std::optional<PackagePlace> place = PlaceOf(xuid, record);
-  if (!place || !place->HasFolder()) return X_ERROR_FILE_NOT_FOUND;
+  if (!place || !place->HasPackage()) return X_ERROR_FILE_NOT_FOUND;
   const auto saves = SavesOfLocked(*place);
   if (!saves) return X_ERROR_ACCESS_DENIED;
-  MountLocked(root_name, *place, saves);
+  // It may have been another copy's that was not completed.
+  if (!place->HasPackage()) return X_ERROR_FILE_NOT_FOUND;
+  MountLocked(root_name, *place, saves, std::make_shared<SavedFolder::Writer>());
   return X_ERROR_SUCCESS;
 }
 
 void ContentPackageStore::MountLocked(std::string_view root_name, const PackagePlace& place,
-                                      std::shared_ptr<SavedFolder> saves) {
-  open_packages_.push_back(
-      std::make_unique<MountedPackage>(kernel_state_, root_name, place, std::move(saves)));
+                                      std::shared_ptr<SavedFolder> saves,
+                                      std::shared_ptr<SavedFolder::Writer> writer) {
+  auto package = std::make_unique<MountedPackage>(kernel_state_, root_name, place, std::move(saves),
+                                                  std::move(writer));
+  {
+    const std::lock_guard lock(list_mutex_);
+    open_packages_.push_back(std::move(package));
+  }
   if (flusher_.joinable()) return;
   flusher_ = thread::StartBackgroundThread("Save Flusher", [this](std::stop_token stop) {
     constexpr std::chrono::milliseconds kPeriod(250);
@@ -233,18 +259,15 @@ std::filesystem::path ContentPackageStore::PackageHostFolder(std::string_view ro
 X_RESULT ContentPackageStore::FlushPackage(std::string_view root_name) {
   const std::lock_guard lock(mutex_);
   const auto package = FindRootLocked(root_name);
-  const bool is_saved =
-      package == open_packages_.end() || (*package)->saves()->Commit(SavedFolder::When::kAsked);
+  const bool is_saved = package == open_packages_.end() ||
+                        (*package)->saves()->CommitChangesOf(*(*package)->writer());
   return is_saved ? X_ERROR_SUCCESS : X_ERROR_DISK_FULL;
 }
 
-// The disk is waited for without the lock, so that the title may open and close others.
 bool ContentPackageStore::FlushOpenPackages(SavedFolder::When when) {
   std::vector<std::shared_ptr<SavedFolder>> folders;
   {
-    // One of the title's threads that hangs may hold it for ever.
-    const std::unique_lock lock(mutex_, std::chrono::seconds(1));
-    if (!lock) return false;
+    const std::lock_guard lock(list_mutex_);
     for (const auto& package : open_packages_) folders.push_back(package->saves());
   }
   bool are_saved = true;
@@ -283,8 +306,15 @@ X_RESULT ContentPackageStore::ClosePackageFor(const XCONTENT_RECORD& record) {
 X_RESULT ContentPackageStore::CloseLocked(OpenPackages::iterator package) {
   if (package == open_packages_.end()) return X_ERROR_FILE_NOT_FOUND;
   const std::shared_ptr<SavedFolder> saves = (*package)->saves();
-  open_packages_.erase(package);
-  const bool is_saved = saves->Commit(SavedFolder::When::kAsked);
+  const std::shared_ptr<SavedFolder::Writer> writer = (*package)->writer();
+  std::unique_ptr<MountedPackage> closed;
+  {
+    const std::lock_guard lock(list_mutex_);
+    closed = std::move(*package);
+    open_packages_.erase(package);
+  }
+  closed.reset();
+  const bool is_saved = saves->CommitChangesOf(*writer);
   const bool is_still_open = std::ranges::any_of(
       open_packages_, [&](const auto& other) { return other->saves() == saves; });
   if (!is_still_open) saves->End();
@@ -324,8 +354,7 @@ X_RESULT ContentPackageStore::ForceDeletePackage(uint64_t xuid, const XCONTENT_R
 std::optional<std::string> ContentPackageStore::GetThumbnail(uint64_t xuid,
                                                              const XCONTENT_RECORD& record) const {
   const std::optional<PackagePlace> place = PlaceOf(xuid, record);
-  if (!place) return std::nullopt;
-  return filesystem::ReadFileStart(place->PackageFolder() / kThumbnail, kLargestThumbnail);
+  return place ? ReadThumbnail(*place) : std::nullopt;
 }
 
 X_RESULT ContentPackageStore::SetThumbnail(uint64_t xuid, const XCONTENT_RECORD& record,
@@ -333,12 +362,19 @@ X_RESULT ContentPackageStore::SetThumbnail(uint64_t xuid, const XCONTENT_RECORD&
   const std::lock_guard lock(mutex_);
   const std::optional<PackagePlace> place = PlaceOf(xuid, record);
   if (!place || bytes.size() > kLargestThumbnail) return X_ERROR_INVALID_PARAMETER;
-  std::error_code error;
-  std::filesystem::create_directories(place->PackageFolder(), error);
-  if (error) return X_ERROR_FILE_NOT_FOUND;
-  return filesystem::ReplaceFile(place->PackageFolder() / kThumbnail, bytes)
-             ? X_ERROR_SUCCESS
-             : X_ERROR_ACCESS_DENIED;
+  const auto saves = SavesOfLocked(*place);
+  if (!saves) return X_ERROR_ACCESS_DENIED;
+  const auto package = std::ranges::find(open_packages_, saves, &MountedPackage::saves);
+  const bool is_open = package != open_packages_.end();
+  SavedFolder::Writer unnamed;
+  bool is_set =
+      XSucceeded(saves->Fill(is_open ? *(*package)->writer() : unnamed, ThumbnailWriter(bytes)));
+  // In an open package it is part of what the title saves there.
+  if (!is_open) {
+    is_set = is_set && saves->Commit(SavedFolder::When::kAsked);
+    saves->End();
+  }
+  return is_set ? X_ERROR_SUCCESS : X_ERROR_ACCESS_DENIED;
 }
 
 }  // namespace zub::system::xam

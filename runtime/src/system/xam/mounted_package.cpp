@@ -20,21 +20,25 @@ std::string NewDevicePath() {
 }  // namespace
 
 MountedPackage::MountedPackage(KernelState* kernel_state, std::string_view root_name,
-                               PackagePlace place, std::shared_ptr<filesystem::SavedFolder> saves)
+                               PackagePlace place, std::shared_ptr<filesystem::SavedFolder> saves,
+                               std::shared_ptr<filesystem::SavedFolder::Writer> writer)
     : kernel_state_(kernel_state),
       root_name_(root_name),
       device_path_(NewDevicePath()),
       place_(std::move(place)),
-      saves_(std::move(saves)) {
-  auto device = std::make_unique<filesystem::HostPathDevice>(device_path_, saves_);
+      saves_(std::move(saves)),
+      writer_(std::move(writer)) {
+  auto device = std::make_unique<filesystem::HostPathDevice>(device_path_, saves_, writer_);
   device->Initialize();
   kernel_state_->file_system()->AddDevice(std::move(device));
   kernel_state_->file_system()->RegisterSymbolicLink(root_name_ + ':', device_path_);
 }
 
 MountedPackage::~MountedPackage() {
-  for (const auto& file : kernel_state_->object_table()->CollectObjectsOfType<XFile>()) {
-    if ((file->Path() + '\\').starts_with(device_path_)) file->DropHandleReference();
+  // The handles stay the title's, which closes them later: they must not be others' by then.
+  util::ObjectTable* const objects = kernel_state_->object_table();
+  for (const auto& file : objects->CollectObjectsOfType<XFile>()) {
+    if ((file->Path() + '\\').starts_with(device_path_)) objects->DetachHandles(file.get());
   }
   kernel_state_->file_system()->UnregisterSymbolicLink(root_name_ + ':');
   kernel_state_->file_system()->UnregisterDevice(device_path_);

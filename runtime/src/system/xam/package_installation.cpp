@@ -76,6 +76,7 @@ X_RESULT ContentPackageStore::InstallPackageFile(const std::filesystem::path& co
   if (!container.Initialize()) return X_ERROR_ACCESS_DENIED;
   const XCONTENT_RECORD record = RecordOf(container_file, container.display_name());
 
+  using filesystem::SavedFolder;
   const std::lock_guard lock(mutex_);
   const std::optional<PackagePlace> place = PlaceOf(0, record);
   if (!place || FindOpenPackageLocked(record) != open_packages_.end()) return X_ERROR_ACCESS_DENIED;
@@ -84,9 +85,10 @@ X_RESULT ContentPackageStore::InstallPackageFile(const std::filesystem::path& co
   const auto unpack = [&](const std::filesystem::path& folder) {
     return Unpack(container, folder);
   };
-  const bool is_installed = XSucceeded(saves->MakeAnew(HeaderOf(*place, record))) &&
-                            XSucceeded(saves->Fill(unpack)) &&
-                            saves->Commit(filesystem::SavedFolder::When::kAsked);
+  SavedFolder::Writer installer;
+  const bool is_installed = XSucceeded(saves->MakeAnew(installer, HeaderOf(*place, record))) &&
+                            XSucceeded(saves->Fill(installer, unpack)) &&
+                            saves->Commit(SavedFolder::When::kAsked);
   saves->End();
   return is_installed ? X_ERROR_SUCCESS : X_ERROR_ACCESS_DENIED;
 }

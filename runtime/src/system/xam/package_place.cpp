@@ -49,6 +49,14 @@ bool PackagePlace::HasHeader() const {
   return std::filesystem::is_regular_file(HeaderFilePath(), error);
 }
 
+bool PackagePlace::HasPackage() const {
+  if (HasHeader()) return HasFolder();
+  std::error_code error;
+  std::filesystem::directory_iterator entry(PackageFolder(), error), end;
+  while (!error && entry != end && entry->path().filename() == kThumbnail) entry.increment(error);
+  return !error && entry != end;
+}
+
 filesystem::SavedFolder::Places PackagePlace::SavePlaces() const {
   const std::string backup =
       fmt::format("{:016X}-{:08X}-{:08X}-{}", xuid, title_id, content_type, name);

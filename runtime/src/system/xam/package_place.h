@@ -21,6 +21,8 @@ bool IsPlainName(std::string_view name);
 std::optional<XCONTENT_RECORD> ReadRecordFile(const std::filesystem::path& file);
 
 struct PackagePlace {
+  static constexpr char kThumbnail[] = "__thumbnail.png";
+
   std::filesystem::path content_root;
   uint64_t xuid;
   uint32_t title_id;
@@ -36,6 +38,9 @@ struct PackagePlace {
 
   bool HasFolder() const;
   bool HasHeader() const;
+  // A thumbnail may be there before its package, in the folder.
+  bool HasPackage() const;
+  std::filesystem::path ThumbnailPath() const { return PackageFolder() / kThumbnail; }
 
   // With a backup in "<content root>/Unfinished", under a name that tells which package it is.
   filesystem::SavedFolder::Places SavePlaces() const;

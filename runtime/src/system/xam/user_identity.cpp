@@ -23,6 +23,8 @@ namespace fs = std::filesystem;
 constexpr uint64_t kLocalPlayer = 0xB100000000000000;
 constexpr uint64_t kPlayerBits = 0x003FFFFFFFFFFFFF;
 
+fs::path IdFile(const fs::path& content_root) { return content_root / "xuid"; }
+
 std::string IdText(uint64_t xuid) { return fmt::format("{:016X}", xuid); }
 
 std::optional<uint64_t> ReadXuid(const fs::path& file) {
@@ -37,8 +39,9 @@ uint64_t DrawXuid() {
   return kLocalPlayer | std::uniform_int_distribution<uint64_t>(1, kPlayerBits)(device);
 }
 
-// Of copies that start at once, the first draws for all. Nothing when the file cannot be written.
-std::optional<uint64_t> KeepNewXuid(const fs::path& file) {
+// Of copies that start at once, the first keeps its own for all. Nothing when the file cannot be
+// written.
+std::optional<uint64_t> KeepFirstXuid(const fs::path& file, uint64_t xuid) {
   std::error_code error;
   fs::create_directories(file.parent_path(), error);
   const std::unique_ptr<FILE, int (*)(FILE*)> stream(filesystem::OpenStdioFile(file, "ab"),
@@ -46,7 +49,6 @@ std::optional<uint64_t> KeepNewXuid(const fs::path& file) {
   if (!stream) return std::nullopt;
   const filesystem::StdioFileLock lock(stream.get());
   if (const auto kept = ReadXuid(file)) return kept;
-  const uint64_t xuid = DrawXuid();
   return filesystem::ReplaceFile(file, IdText(xuid)) ? std::optional(xuid) : std::nullopt;
 }
 
@@ -101,18 +103,27 @@ void TakeOverProfiles(const fs::path& content_root, std::string_view gamertag, u
 }
 
 uint64_t KeptXuid(const fs::path& content_root, std::string_view gamertag) {
-  const fs::path file = content_root / "xuid";
+  const fs::path file = IdFile(content_root);
+  const uint64_t drawn = DrawXuid();
   std::optional<uint64_t> xuid = ReadXuid(file);
-  if (!xuid) xuid = KeepNewXuid(file);
+  if (!xuid) xuid = KeepFirstXuid(file, drawn);
   if (!xuid) {
-    ZUB_ERROR(Sys,
-              "The player's id could not be kept in {}: the next start has another, and no saves",
+    ZUB_ERROR(Sys, "The player's id could not be kept in {}: nothing can be saved before it is",
               filesystem::PathToUtf8(file));
-    return DrawXuid();
+    return drawn;
   }
   TakeOverSaves(content_root, gamertag, *xuid);
   TakeOverProfiles(content_root, gamertag, *xuid);
   return *xuid;
+}
+
+bool KeepXuid(const fs::path& content_root, std::string_view gamertag, uint64_t xuid) {
+  const fs::path file = IdFile(content_root);
+  if (ReadXuid(file) == xuid) return true;
+  if (KeepFirstXuid(file, xuid) != xuid) return false;
+  TakeOverSaves(content_root, gamertag, xuid);
+  TakeOverProfiles(content_root, gamertag, xuid);
+  return true;
 }
 
 }  // namespace zub::system::xam

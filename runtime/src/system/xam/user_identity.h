@@ -15,6 +15,10 @@ namespace zub::system::xam {
 // an id are taken over, unless there are newer ones.
 uint64_t KeptXuid(const std::filesystem::path& content_root, std::string_view gamertag);
 
+// After a first start that had no room for the id. False as long as there is none, and when another
+// copy of the program has kept its own meanwhile.
+bool KeepXuid(const std::filesystem::path& content_root, std::string_view gamertag, uint64_t xuid);
+
 // Where the settings lie that a title keeps for the player.
 std::filesystem::path ProfileFolder(const std::filesystem::path& title_folder, uint64_t xuid);
 

@@ -1,8 +1,11 @@
 #include "zub/system/user_profile.h"
 
+#include <algorithm>
+#include <map>
 #include <optional>
 #include <string_view>
 
+#include "package_place.h"
 #include "user_identity.h"
 #include "zub/core/flags.h"
 #include "zub/core/host_files.h"
@@ -19,6 +22,9 @@ ZUB_FLAG_STRING(user_xuid, "", "XLive",
     .lifecycle(zub::cvar::Lifecycle::kRequiresRestart);
 
 namespace zub::system::xam {
+
+using filesystem::SavedFolder;
+
 namespace {
 
 constexpr size_t kLongestGamertag = 15;
@@ -41,29 +47,26 @@ std::optional<uint64_t> ConfiguredXuid() {
   return value & ~kReservedXuidBits ? value & ~kReservedXuidBits : UserProfile::kDefaultXuid;
 }
 
-uint64_t FindXuid(const std::filesystem::path& content_root, std::string_view gamertag) {
-  const std::optional<uint64_t> configured = ConfiguredXuid();
+uint64_t FindXuid(const std::filesystem::path& content_root, std::string_view gamertag,
+                  std::optional<uint64_t> configured) {
   if (!configured) return KeptXuid(content_root, gamertag);
   TakeOverProfiles(content_root, gamertag, *configured);
   return *configured;
 }
 
 // A setting's file holds its bytes and nothing else.
-bool SaveSetting(const std::filesystem::path& file, const UserProfile::BinarySetting& bytes) {
-  std::error_code error;
-  std::filesystem::create_directories(file.parent_path(), error);
-  if (filesystem::ReplaceFile(file, std::string(bytes.begin(), bytes.end()))) return true;
-  ZUB_ERROR(Sys, "The profile setting {} could not be saved", filesystem::PathToUtf8(file));
-  return false;
-}
+std::string SettingFile(uint32_t id) { return fmt::format("{:08X}", id); }
 
-std::optional<UserProfile::BinarySetting> LoadSetting(const std::filesystem::path& file) {
-  const auto bytes = filesystem::ReadFileStart(file, UserProfile::kLargestSetting);
+std::optional<UserProfile::BinarySetting> LoadSetting(const SavedFolder::Places& places,
+                                                      uint32_t id) {
+  SavedFolder(places).Recover();
+  const auto bytes =
+      filesystem::ReadFileStart(places.folder / SettingFile(id), UserProfile::kLargestSetting);
   if (!bytes) return std::nullopt;
   return UserProfile::BinarySetting(bytes->begin(), bytes->end());
 }
 
-std::vector<std::pair<uint32_t, UserProfile::Setting>> DefaultSettings() {
+UserProfile::Settings DefaultSettings() {
   return {
       {0x10040002, 0},
       {0x10040003, 3},
@@ -101,36 +104,69 @@ std::vector<std::pair<uint32_t, UserProfile::Setting>> DefaultSettings() {
 
 UserProfile::UserProfile(KernelState* kernel_state, const std::filesystem::path& content_root)
     : kernel_state_(kernel_state),
+      content_root_(content_root),
       gamertag_(ConfiguredGamertag()),
-      xuid_(FindXuid(content_root, gamertag_)) {
+      configured_xuid_(ConfiguredXuid()),
+      xuid_(FindXuid(content_root, gamertag_, configured_xuid_)) {
   ZUB_INFO(Sys, "User profile: gamertag='{}' xuid={:016X}", gamertag_, xuid_);
   for (auto& [id, setting] : DefaultSettings()) settings_[id] = {std::move(setting)};
 }
 
-bool UserProfile::PutSetting(uint32_t id, const Setting& setting) {
+bool UserProfile::KeepXuid() const {
+  return configured_xuid_ || xam::KeepXuid(content_root_, gamertag_, xuid_);
+}
+
+bool UserProfile::PutSettings(const Settings& settings) {
   const uint32_t title_id = kernel_state_->GetTitleId();
-  const std::filesystem::path file = SettingFile(id);
+  const SavedFolder::Places places = SettingsPlaces();
   const std::lock_guard lock(mutex_);
-  settings_[id] = {setting, title_id};
-  const auto* const bytes = std::get_if<BinarySetting>(&setting);
-  return !bytes || !IsTitleSpecificSetting(id) || SaveSetting(file, *bytes);
+  std::map<std::string, std::string> files;
+  for (const auto& [id, setting] : settings) {
+    settings_[id] = {setting, title_id};
+    const auto* const bytes = std::get_if<BinarySetting>(&setting);
+    if (bytes && IsTitleSpecificSetting(id))
+      files[SettingFile(id)].assign(bytes->begin(), bytes->end());
+  }
+  if (files.empty()) return true;
+
+  SavedFolder saves(places);
+  SavedFolder::Writer writer;
+  const auto write = [&](const std::filesystem::path& folder) {
+    std::error_code error;
+    std::filesystem::create_directories(folder, error);
+    return std::ranges::all_of(files, [&](const auto& file) {
+      return filesystem::ReplaceFile(folder / file.first, file.second);
+    });
+  };
+  const bool are_saved = KeepXuid() && XSucceeded(saves.Fill(writer, write)) &&
+                         saves.Commit(SavedFolder::When::kAsked);
+  saves.End();
+  if (!are_saved) {
+    ZUB_ERROR(Sys, "The profile's settings in {} could not be saved",
+              filesystem::PathToUtf8(places.folder));
+  }
+  return are_saved;
 }
 
 std::optional<UserProfile::Setting> UserProfile::FindSetting(uint32_t id) {
   const uint32_t title_id = kernel_state_->GetTitleId();
-  const std::filesystem::path file = SettingFile(id);
+  const SavedFolder::Places places = SettingsPlaces();
   const std::lock_guard lock(mutex_);
   const auto found = settings_.find(id);
   if (found == settings_.end()) return std::nullopt;
   Entry& entry = found->second;
   if (IsTitleSpecificSetting(id) && entry.loaded_title_id != title_id) {
-    if (const auto bytes = LoadSetting(file)) entry = {*bytes, title_id};
+    if (const auto bytes = LoadSetting(places, id)) entry = {*bytes, title_id};
   }
   return entry.setting;
 }
 
-std::filesystem::path UserProfile::SettingFile(uint32_t id) const {
-  return kernel_state_->content_packages()->ProfileFolderPath() / fmt::format("{:08X}", id);
+// It has no header.
+SavedFolder::Places UserProfile::SettingsPlaces() const {
+  const std::filesystem::path folder = kernel_state_->content_packages()->ProfileFolderPath();
+  const std::string backup =
+      fmt::format("profile-{:08X}-{:016X}", kernel_state_->GetTitleId(), xuid_);
+  return {folder, folder.string() + ".header", PackagePlace::BackupsFolder(content_root_) / backup};
 }
 
 }  // namespace zub::system::xam

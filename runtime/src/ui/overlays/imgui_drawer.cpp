@@ -104,6 +104,7 @@ void ImGuiDrawer::RegisterDialog(ImGuiDialog* dialog) {
     if (presenter_) presenter_->AttachUIDrawerFromUIThread(this, z_order_);
   }
   dialogs_.push_back(dialog);
+  ForgetHeldKeys();
 }
 
 void ImGuiDrawer::UnregisterDialog(ImGuiDialog* dialog) {
@@ -111,8 +112,15 @@ void ImGuiDrawer::UnregisterDialog(ImGuiDialog* dialog) {
   if (found == dialogs_.end()) return;
   if (next_dialog_ && found < dialogs_.begin() + *next_dialog_) --*next_dialog_;
   dialogs_.erase(found);
+  ForgetHeldKeys();
   AskForPointer();
   DetachWhenEmpty();
+}
+
+// Or the key that has answered one dialog would answer the next.
+void ImGuiDrawer::ForgetHeldKeys() {
+  AcquireIo().ClearInputKeys();
+  window_->ForgetHeldKeys();
 }
 
 void ImGuiDrawer::AskForPointer() {

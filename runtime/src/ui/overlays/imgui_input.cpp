@@ -56,6 +56,8 @@ void ImGuiInput::SendKey(uint16_t code, bool down) {
   io.AddKeyEvent(key, down);
 }
 
+bool ImGuiInput::TakesKeys() const { return drawer_.wants_input(); }
+
 void ImGuiInput::OnKeyChar(KeyEvent& event) {
   ImGuiIO& io = drawer_.AcquireIo();
   if (!io.WantCaptureKeyboard || !event.key_code) return;

@@ -29,12 +29,13 @@ class ImGuiInput final : public WindowInputListener {
   void ResetInputState();
 
  private:
-  // ImGui repeats keys by itself. One that was down before a dialog opened must not answer it.
+  // ImGui repeats keys by itself.
   void OnKeyDown(KeyEvent& event) override {
     if (!event.previously_down) SendKey(event.key_code, true);
   }
   void OnKeyUp(KeyEvent& event) override { SendKey(event.key_code, false); }
   void OnKeyChar(KeyEvent& event) override;
+  bool TakesKeys() const override;
   void OnMouseDown(MouseEvent& event) override;
   void OnMouseMove(MouseEvent& event) override { TrackMousePosition(event); }
   void OnMouseUp(MouseEvent& event) override;

@@ -19,11 +19,13 @@ namespace {
 using cvar::FlagEntry;
 using cvar::Lifecycle;
 
+constexpr ImVec2 kSize{620, 480};
 constexpr float kCategoriesWidth = 160;
 constexpr float kFooterHeight = 30;
 constexpr float kLeafIndent = 8;
 constexpr float kValueColumn = 240;
 constexpr float kEditorWidth = 160;
+constexpr ImVec4 kErrorColor = {1, 0.4f, 0.4f, 1};
 
 constexpr char kKeyBindingCategory[] = "Input/Keybinds";
 // Keys that play the controller, which count only in the mode for mouse and keyboard.
@@ -95,7 +97,11 @@ void SettingsDialog::OnDraw(ImGuiIO& io) {
   // In the middle: from ImGui's usual place, a small window would cut off the button that saves.
   ImGui::SetNextWindowPos({io.DisplaySize.x / 2, io.DisplaySize.y / 2}, ImGuiCond_FirstUseEver,
                           {0.5f, 0.5f});
-  ImGui::SetNextWindowSize({620, 480}, ImGuiCond_FirstUseEver);
+  ImGui::SetNextWindowSize(kSize, ImGuiCond_FirstUseEver);
+  // The least size brings it back when the window grows again.
+  ImGui::SetNextWindowSizeConstraints(
+      {std::min(kSize.x / 2, io.DisplaySize.x), std::min(kSize.y / 2, io.DisplaySize.y)},
+      io.DisplaySize);
   ImGui::SetNextWindowBgAlpha(0.85f);
   if (ImGui::Begin("Settings##zub", nullptr, ImGuiWindowFlags_NoCollapse)) {
     ImGui::SetNextItemWidth(-1);
@@ -105,9 +111,14 @@ void SettingsDialog::OnDraw(ImGuiIO& io) {
     ImGui::SameLine();
     DrawFlags();
     ImGui::Separator();
-    if (ImGui::Button("Save to config")) cvar::SaveConfig(config_path_);
+    if (ImGui::Button("Save to config")) is_save_refused_ = !cvar::SaveConfig(config_path_);
     ImGui::SameLine();
-    ImGui::TextDisabled("(%s)", filesystem::PathToUtf8(config_path_.filename()).c_str());
+    const std::string file = filesystem::PathToUtf8(config_path_.filename());
+    if (is_save_refused_) {
+      ImGui::TextColored(kErrorColor, "%s could not be written", file.c_str());
+    } else {
+      ImGui::TextDisabled("(%s)", file.c_str());
+    }
   }
   ImGui::End();
 }
@@ -192,6 +203,7 @@ void SettingsDialog::DrawEditorRow(const FlagEntry& flag) {
 void SettingsDialog::DrawKeyBindingRow(const FlagEntry& flag) {
   const std::string key = cvar::GetFlagValue(flag.name);
   ImGui::Text("%-20s", flag.description.c_str());
+  WarnOfSharedKey(flag, key);
   MoveToValueColumn();
   if (rebinding_flag_ == flag.name) {
     ImGui::Button("Press any key...##v", {140, 0});
@@ -203,7 +215,6 @@ void SettingsDialog::DrawKeyBindingRow(const FlagEntry& flag) {
     ImGui::SameLine();
     if (ImGui::SmallButton("Reset##v")) cvar::SetFlagByName(flag.name, flag.default_value);
   }
-  WarnOfSharedKey(flag, key);
 }
 
 void SettingsDialog::AwaitKey(const FlagEntry& flag) {
@@ -211,13 +222,15 @@ void SettingsDialog::AwaitKey(const FlagEntry& flag) {
     if (!key_name.empty()) cvar::SetFlagByName(flag.name, key_name);
     rebinding_flag_.clear();
   };
-  if (ImGui::IsKeyPressed(ImGuiKey_Escape)) return rebinding_flag_.clear();
+  // One that is held was pressed for something else.
+  const auto is_pressed = [](ImGuiKey key) { return ImGui::IsKeyPressed(key, false); };
+  if (is_pressed(ImGuiKey_Escape)) return rebinding_flag_.clear();
   for (size_t button = 0; button < std::size(kMouseButtonNames); ++button) {
     if (ImGui::IsMouseClicked(button)) return bind(kMouseButtonNames[button]);
   }
   for (int number = ImGuiKey_NamedKey_BEGIN; number < ImGuiKey_NamedKey_END; ++number) {
     const auto key = static_cast<ImGuiKey>(number);
-    if (ImGui::IsKeyPressed(key)) return bind(KeyNameFromCode(VirtualKeyOf(key)));
+    if (is_pressed(key)) return bind(KeyNameFromCode(VirtualKeyOf(key)));
   }
 }
 

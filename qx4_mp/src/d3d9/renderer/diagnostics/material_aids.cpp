@@ -1,11 +1,11 @@
 // The aids that hide, mark and isolate materials.
 
 #include <algorithm>
-#include <bit>
 
 #include "d3d9/renderer/flags.h"
 #include "d3d9/resources/flags.h"
 #include "diagnostics/draw_aids.h"
+#include "shaders/magenta_ps.h"
 #include "shaders/shader_record.h"
 #include "zub/core/log.h"
 
@@ -15,15 +15,6 @@ namespace {
 constexpr uint64_t kFramesPerBlink = 12;
 constexpr size_t kMaxBlendConfigurations = 32;
 constexpr size_t kMaxIsolatedMaterials = 512;
-
-constexpr uint32_t kOne = std::bit_cast<uint32_t>(1.0f);
-// clang-format off
-constexpr DWORD kMagentaShader[] = {
-    0xFFFF0300,                                   // ps_3_0
-    0x05000051, 0xA00F0000, kOne, 0, kOne, kOne,  // def c0, 1, 0, 1, 1
-    0x02000001, 0x800F0800, 0xA0E40000,           // mov oC0, c0
-    0x0000FFFF};
-// clang-format on
 
 }  // namespace
 
@@ -36,7 +27,7 @@ void DrawAids::BeginFrame(bool is_picked) {
 IDirect3DPixelShader9* DrawAids::PixelShaderOf(const DrawStateSnapshot& draw) {
   if (Selects(FLAGS(qx4_d3d9_dbg_highlight_ps), draw)) {
     if (!highlight_shader_) {
-      device_.CreatePixelShader(kMagentaShader, highlight_shader_.ReleaseAndGetAddressOf());
+      device_.CreatePixelShader(magenta_ps, highlight_shader_.ReleaseAndGetAddressOf());
     }
     if (highlight_shader_) return highlight_shader_.Get();
   }

@@ -7,6 +7,8 @@
 #include <utility>
 
 #include "d3d9/guest_library.h"
+#include "shaders/imgui_ps.h"
+#include "shaders/imgui_vs.h"
 
 namespace qx4::d3d9 {
 namespace {
@@ -20,32 +22,6 @@ constexpr D3DVERTEXELEMENT9 kElements[] = {
     {0, offsetof(ImDrawVert, uv), D3DDECLTYPE_FLOAT2, 0, D3DDECLUSAGE_TEXCOORD, 0},
     {0, offsetof(ImDrawVert, col), D3DDECLTYPE_UBYTE4N, 0, D3DDECLUSAGE_COLOR, 0},
     D3DDECL_END()};
-
-// clang-format off
-constexpr DWORD kVertexShader[] = {
-    0xFFFE0300,                                                  // vs_3_0
-    0x0200001F, 0x80000000, 0x900F0000,                          // dcl_position v0
-    0x0200001F, 0x80000005, 0x900F0001,                          // dcl_texcoord v1
-    0x0200001F, 0x8000000A, 0x900F0002,                          // dcl_color v2
-    0x0200001F, 0x80000000, 0xE00F0000,                          // dcl_position o0
-    0x0200001F, 0x80000005, 0xE00F0001,                          // dcl_texcoord o1
-    0x0200001F, 0x8000000A, 0xE00F0002,                          // dcl_color o2
-    0x03000005, 0x800F0000, 0x90E40000, 0xA0E40000,              // mul r0, v0, c0
-    0x03000002, 0xE00F0000, 0x80E40000, 0xA0E40001,              // add o0, r0, c1
-    0x02000001, 0xE00F0001, 0x90E40001,                          // mov o1, v1
-    0x02000001, 0xE00F0002, 0x90E40002,                          // mov o2, v2
-    0x0000FFFF};
-
-// The textures keep ImGui's order of bytes, in which the device takes red for blue.
-constexpr DWORD kPixelShader[] = {
-    0xFFFF0300,                                                  // ps_3_0
-    0x0200001F, 0x80000005, 0x90030000,                          // dcl_texcoord v0.xy
-    0x0200001F, 0x8000000A, 0x900F0001,                          // dcl_color v1
-    0x0200001F, 0x90000000, 0xA00F0800,                          // dcl_2d s0
-    0x03000042, 0x800F0000, 0x90E40000, 0xA0E40800,              // texld r0, v0, s0
-    0x03000005, 0x800F0800, 0x80C60000, 0x90E40001,              // mul oC0, r0.zyxw, v1
-    0x0000FFFF};
-// clang-format on
 
 constexpr std::pair<D3DRENDERSTATETYPE, DWORD> kRenderStates[] = {
     {D3DRS_FILLMODE, D3DFILL_SOLID},
@@ -122,10 +98,9 @@ std::unique_ptr<ImGuiPainter> ImGuiPainter::Create(IDirect3DDevice9Ex& device) {
   std::unique_ptr<ImGuiPainter> painter(new ImGuiPainter(device));
   if (FAILED(device.CreateVertexDeclaration(kElements,
                                             painter->declaration_.ReleaseAndGetAddressOf())) ||
-      FAILED(device.CreateVertexShader(kVertexShader,
-                                       painter->vertex_shader_.ReleaseAndGetAddressOf())) ||
-      FAILED(device.CreatePixelShader(kPixelShader,
-                                      painter->pixel_shader_.ReleaseAndGetAddressOf()))) {
+      FAILED(
+          device.CreateVertexShader(imgui_vs, painter->vertex_shader_.ReleaseAndGetAddressOf())) ||
+      FAILED(device.CreatePixelShader(imgui_ps, painter->pixel_shader_.ReleaseAndGetAddressOf()))) {
     return nullptr;
   }
   ImGui::GetIO().BackendFlags |=

@@ -53,6 +53,7 @@ void OverlayInput::Queue(Event event) {
 void OverlayInput::Toggle(std::atomic<bool>& is_shown) {
   const bool begins_to_listen = !shows_anything();
   is_shown = !is_shown;
+  window_.ForgetHeldKeys();
   window_.AcceptText(shows_anything());
   if (&is_shown == &shows_picker_) TakeCursorFromGame(is_shown);
   if (!begins_to_listen) return;
@@ -70,7 +71,7 @@ void OverlayInput::OnKeyDown(KeyEvent& event) {
       {VK_F2, shows_log_}, {VK_F3, shows_picker_}, {VK_F4, shows_renderer_window_}};
   for (const auto& [key, is_shown] : toggles) {
     if (event.key_code != key) continue;
-    if (!event.previously_down) Toggle(is_shown);
+    Toggle(is_shown);
     event.handled = true;
     return;
   }

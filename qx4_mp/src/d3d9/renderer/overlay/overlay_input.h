@@ -46,6 +46,7 @@ class OverlayInput final : private zub::ui::WindowInputListener, private zub::ui
   void OnKeyDown(zub::ui::KeyEvent& event) override;
   void OnKeyUp(zub::ui::KeyEvent& event) override { QueueKey(event, false); }
   void OnKeyChar(zub::ui::KeyEvent& event) override;
+  bool TakesKeys() const override { return takes_keys(); }
   void OnMouseDown(zub::ui::MouseEvent& event) override;
   void OnMouseUp(zub::ui::MouseEvent& event) override { QueueButton(event, false); }
   void OnMouseMove(zub::ui::MouseEvent& event) override;

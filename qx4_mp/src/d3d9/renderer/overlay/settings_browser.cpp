@@ -19,6 +19,7 @@ namespace cvar = zub::cvar;
 using zub::filesystem::PathToUtf8;
 
 constexpr float kListHeight = 340;
+constexpr ImVec4 kErrorColor = {1, 0.4f, 0.4f, 1};
 
 // By lifecycle.
 constexpr struct {
@@ -109,11 +110,16 @@ void SettingsBrowser::Draw() {
 
   const std::filesystem::path path = ConfigPath();
   if (ImGui::Button("Save to config")) {
-    cvar::SaveConfig(path);
-    ZUB_INFO(Gpu, "qx4_d3d9: overlay wrote {}", PathToUtf8(path));
+    is_save_refused_ = !cvar::SaveConfig(path);
+    if (!is_save_refused_) ZUB_INFO(Gpu, "qx4_d3d9: overlay wrote {}", PathToUtf8(path));
   }
   ImGui::SameLine();
-  ImGui::TextDisabled("(%s)", PathToUtf8(path.filename()).c_str());
+  const std::string file = PathToUtf8(path.filename());
+  if (is_save_refused_) {
+    ImGui::TextColored(kErrorColor, "%s could not be written", file.c_str());
+  } else {
+    ImGui::TextDisabled("(%s)", file.c_str());
+  }
 }
 
 void SettingsBrowser::DrawCategories() {

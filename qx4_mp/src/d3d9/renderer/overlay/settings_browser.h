@@ -18,6 +18,7 @@ class SettingsBrowser {
 
   std::array<char, 128> search_{};
   std::string category_;  // empty: all
+  bool is_save_refused_ = false;
 };
 
 }  // namespace qx4::d3d9

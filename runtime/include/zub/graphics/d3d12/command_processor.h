@@ -2,6 +2,8 @@
 //
 // The processor owns the parts that do the work and says in which order they do it. All of them
 // record through it, on the "GPU Commands" thread.
+//
+// What has no caller here is there for other titles and tools: docs/rooms.md lists it.
 #pragma once
 
 #include <atomic>

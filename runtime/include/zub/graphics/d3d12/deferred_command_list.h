@@ -4,6 +4,8 @@
 // it. Uploads for later draws may still have to go in front of all that is here. And a draw may
 // name a pipeline that another thread is still creating: its state object is looked at when the
 // calls are replayed, and draws that have none by then are left out.
+//
+// What has no caller here is there for other titles and tools: docs/rooms.md lists it.
 #pragma once
 
 #include <atomic>

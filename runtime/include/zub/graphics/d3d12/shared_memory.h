@@ -3,6 +3,8 @@
 // Its barriers go through the command processor, in the order of the draws, and so do copies to
 // pages that earlier draws may have read. All other copies go in front of the submission, where
 // they stand in no draw's way.
+//
+// What has no caller here is there for other titles and tools: docs/rooms.md lists it.
 #pragma once
 
 #include <cstdint>

@@ -2,6 +2,8 @@
 //
 // Everything goes to the provider's one queue, so a paint always finds its frame written. Fences
 // are needed only to know when the CPU may reuse or release something.
+//
+// What has no caller here is there for other titles and tools: docs/rooms.md lists it.
 #pragma once
 
 #include <array>

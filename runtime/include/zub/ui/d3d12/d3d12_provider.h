@@ -1,6 +1,8 @@
 // The program's one Direct3D 12 device, its one queue, and what the device can do.
 //
 // Nothing here changes after MakeInitialized, so every thread reads it without a lock.
+//
+// What has no caller here is there for other titles and tools: docs/rooms.md lists it.
 #pragma once
 
 #include <array>

@@ -72,7 +72,7 @@ X_HRESULT CreateSession(const CreateMessage& message) {
   if (IsHostedHere(*session)) {
     Web().CreateSession(*session);
   } else if (known_id == session->GetSessionId()) {
-    // It has kept the id that a search has found: the title joins another machine.
+    // The session has kept the id that a search has found: the title joins another machine's.
     Web().JoinSession(known_id, {Profile().xuid()}, {false});
     ZUB_INFO(Krnl, "XGISessionCreateImpl marked local player joined web session {:016X}", known_id);
   }
@@ -126,7 +126,7 @@ X_HRESULT StartSession(const StateMessage& message) {
             message.nonce[0], message.nonce[1]);
   const auto session = SessionAt(message.session);
   if (!session || XFailed(session->Start())) return X_E_FAIL;
-  // The end of the match before has taken it off the service.
+  // The end of the match before has taken the session off the service.
   if (IsHostedHere(*session)) Web().CreateSession(*session);
   return X_S_OK;
 }

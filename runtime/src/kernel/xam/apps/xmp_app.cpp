@@ -25,7 +25,7 @@ struct Arguments {
   be_u32 second;
 };
 
-// The values, or their addresses.
+// With the values when they are set, with addresses for them when they are asked for.
 struct Behavior {
   be_u32 client;
   be_u32 playback_mode;
@@ -207,7 +207,7 @@ const XmpApp::Playlist* XmpApp::FindPlaylist(uint32_t handle) const {
 
 // Playing
 
-// From its first song, whichever is asked for.
+// Plays from the first song, whichever the title asks for.
 X_HRESULT XmpApp::XMPPlayTitlePlaylist(const xmp::Arguments& message) {
   const uint32_t handle = ReadWord(message.first);
   ZUB_DEBUG(Krnl, "XMPPlayTitlePlaylist({:08X}, {:08X})", handle, message.second);

@@ -37,7 +37,7 @@ std::string_view TitleOf(const KeyboardInputDialog::Request& request) {
   return "Keyboard Input";
 }
 
-// Never in the middle of a character.
+// The first bytes of a text, without cutting a character in two.
 std::string_view CutText(std::string_view text, size_t size) {
   while (size && size < text.size() && (text[size] & 0xC0) == 0x80) --size;
   return text.substr(0, size);
@@ -91,7 +91,8 @@ MessageBoxDialog::MessageBoxDialog(ui::ImGuiDrawer* drawer, const Request& reque
 bool MessageBoxDialog::DrawContents(bool is_first_frame) {
   DrawText(text_);
   if (is_first_frame) {
-    // Only while the box is open: under other overlays the arrows and the space bar are the game's.
+    // Keys move the focus only while the box is open: under other overlays the arrows and the space
+    // bar are the game's.
     ImGui::GetIO().ConfigFlags |= ImGuiConfigFlags_NavEnableKeyboard;
     ImGui::SetKeyboardFocusHere();
     ImGui::SetNavCursorVisible(true);

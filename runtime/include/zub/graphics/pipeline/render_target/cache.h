@@ -9,6 +9,8 @@
 // only tell when a draw reinterprets what another has written since the last barrier.
 //
 // Only the command thread comes here.
+//
+// What has no caller here is there for other titles and tools: docs/rooms.md lists it.
 #pragma once
 
 #include <array>

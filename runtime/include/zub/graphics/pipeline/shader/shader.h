@@ -3,6 +3,8 @@
 // A shader has a translation for each modification, a key whose bits only the translator knows.
 // Nothing here is locked: once the analysis is done its results never change, and whoever adds
 // translations does so on one thread at a time.
+//
+// What has no caller here is there for other titles and tools: docs/rooms.md lists it.
 #pragma once
 
 #include <array>

@@ -7,6 +7,8 @@
 //
 // All of it belongs to the command thread, but for what watches change: they run on the thread that
 // writes, under GlobalMutex.
+//
+// What has no caller here is there for other titles and tools: docs/rooms.md lists it.
 #pragma once
 
 #include <array>

@@ -1,7 +1,8 @@
 // SDL hands raw motion on only while it holds the pointer itself, but it has the X server report it
-// always. So it is read from the server's events as they pass.
+// always. So it is read from the server's events as they pass, and so are the keys that are down
+// when the focus comes.
 
-#include "raw_mouse.h"
+#include "x_input.h"
 
 #include <SDL3/SDL.h>
 #include <SDL3/SDL_system.h>
@@ -12,6 +13,7 @@
 #include <optional>
 #include <set>
 #include <span>
+#include <utility>
 
 namespace platform {
 namespace {
@@ -33,7 +35,19 @@ std::set<int> FindAbsoluteDevices(Display* display) {
   return ids;
 }
 
+// The server sends the keys behind each event that brings the focus or the pointer. The codes begin
+// at 8.
+void NoteKeys(const XEvent& event) {
+  static int last_type = 0;
+  if (std::exchange(last_type, event.type) != FocusIn || event.type != KeymapNotify) return;
+  std::bitset<256>& keys = KeysFromElsewhere();
+  for (size_t key = 8; key < keys.size(); ++key) {
+    keys[key] = event.xkeymap.key_vector[key / 8] >> key % 8 & 1;
+  }
+}
+
 bool HandleXEvent(void* user_data, XEvent* event) {
+  NoteKeys(*event);
   const XGenericEventCookie& cookie = event->xcookie;
   if (event->type != GenericEvent || !cookie.data) return true;
   static std::optional<std::set<int>> absolute_devices;
@@ -58,6 +72,11 @@ bool HandleXEvent(void* user_data, XEvent* event) {
 }
 
 }  // namespace
+
+std::bitset<256>& KeysFromElsewhere() {
+  static std::bitset<256> keys;
+  return keys;
+}
 
 bool WatchRawMotion(RawMotionFunction function) {
   const char* driver = SDL_GetCurrentVideoDriver();

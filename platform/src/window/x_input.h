@@ -1,6 +1,7 @@
-// Motion as the mouse reports it, where the host tells it apart from the pointer's.
+// What the X server tells of mouse and keyboard, and SDL keeps to itself.
 #pragma once
 
+#include <bitset>
 #include <cmath>
 #include <cstdint>
 
@@ -20,10 +21,14 @@ class WholeMotion {
   double rest_ = 0;
 };
 
-// Called while events are pumped.
+// Motion as the mouse reports it, apart from the pointer's. Called while events are pumped.
 using RawMotionFunction = void (*)(int32_t dx, int32_t dy);
 
 // False when this host does not tell.
 bool WatchRawMotion(RawMotionFunction function);
+
+// By the server's codes, the keys that went down before the window had the focus, and have not gone
+// up since. SDL takes their first repeat for a press.
+std::bitset<256>& KeysFromElsewhere();
 
 }  // namespace platform
