@@ -162,12 +162,14 @@ TEST_F(GeometryTest, DrawsSeeWhatWasWrittenBesideEarlierOnes) {
   EXPECT_THAT(draw(98, 104), ElementsAre(5, 6, 1, 2, 3, 4));
   EXPECT_EQ(tracker.TakeProfile().vertex_buffers.filled_bytes, 4u * (2 + 6));
 
-  // In the middle of a frame, what was drawn stays until a draw reads something new as well.
+  // In the middle of a frame, what was drawn stays.
   tracker.AdvanceFrame();
   draw(100, 102);
   write(98, {7, 8});
   write(100, {9, 9});
   EXPECT_THAT(draw(100, 102), ElementsAre(1, 2));
+  EXPECT_THAT(draw(98, 104), ElementsAre(7, 8, 1, 2, 3, 4));
+  tracker.AdvanceFrame();
   EXPECT_THAT(draw(98, 104), ElementsAre(7, 8, 9, 9, 3, 4));
   tracker.AdvanceFrame();
   tracker.TakeProfile();
@@ -197,13 +199,26 @@ TEST_F(GeometryTest, WhatIsStreamedIsNotKept) {
 }
 
 TEST_F(GeometryTest, VerticesMayReachBeyondTheirStride) {
+  tracker.SetProfiling(true);
   const VertexLayout& layout = *tracker.GetVertexLayout(Declare({{0, 0, k_32_32_FLOAT}}), {4});
+  const auto draw = [&](uint32_t vertex) {
+    const ItemRange drawn{vertex, vertex + 1};
+    const auto buffer = tracker.GetVertexBuffer({kMemory, 8}, 0, layout, drawn).buffer;
+    return Contents<float>(buffer, 2 * drawn.end).back();
+  };
   for (const float value : {5.0f, 6.0f}) {
-    Write(kMemory + 8, std::array<be_f32, 1>{value});
+    draw(0);
+    Write(kMemory + 4, std::array<be_f32, 2>{value, value});
+    EXPECT_EQ(draw(1), value);
     tracker.AdvanceFrame();
-    const auto buffer = tracker.GetVertexBuffer({kMemory, 8}, 0, layout, {0, 2}).buffer;
-    EXPECT_EQ(Contents<float>(buffer, 4).back(), value);
+    EXPECT_EQ(draw(0), value);
   }
+  draw(1);
+  tracker.AdvanceFrame();
+  tracker.TakeProfile();
+  draw(0);
+  draw(1);
+  EXPECT_EQ(tracker.TakeProfile().vertex_buffers.fills, 0u);
 }
 
 TEST_F(GeometryTest, IndicesAreSwappedAndNameTheirVertices) {

@@ -1,9 +1,8 @@
 // A buffer of the device that follows a guest's array, be it of vertices or of indices. It reaches
 // as far as draws have read, and doubles when one reads on.
 //
-// Nobody watches the array, so draws compare what they read with a copy, unless draws of this frame
-// have read all of it. Through one binding games write on behind what they have drawn, in front of
-// it and between.
+// Nobody watches the array, so a draw compares what it is the first to read in a frame with a copy.
+// Through one binding games write on behind what they have drawn, in front of it and between.
 #pragma once
 
 #include <algorithm>
@@ -13,6 +12,7 @@
 #include <utility>
 
 #include "d3d9/resources/requests.h"
+#include "zub/core/bits.h"
 #include "zub/core/page_bitmap.h"
 
 namespace qx4::d3d9 {
@@ -45,23 +45,23 @@ class ArrayCopy {
     return capacity_ != 0;
   }
 
-  // Takes the items as they are, when some are new to this frame. Returns how many bytes it has
-  // looked at.
+  // Takes the items that are new to this frame as they are. Returns how many bytes it has looked at.
   uint64_t Read(ItemRange drawn, const GuestArray& array, uint64_t frame) {
     if (std::exchange(last_frame_, frame) != frame) {
       ++frames_;
       read_.Assign(All(), false);
     }
-    const zub::PageRange items = PagesOf(drawn);
-    if (read_.AllAre(items, true)) return 0;
-    read_.Assign(items, true);
-    // What an item has in common with the next one could change under that.
-    if (array.overhang || HasChanged(items, array)) DropContents();
-    written_.ForEachRun(items, false, [&](zub::PageRange run) {
-      const uint64_t offset = uint64_t{run.first} * array.item_size;
-      std::memcpy(&items_[offset], array.items + offset, array.SizeOf(run.count));
+    uint64_t bytes = 0;
+    read_.ForEachRun(PagesOf(drawn), false, [&](zub::PageRange items) {
+      if (HasChanged(items, array)) DropContents();
+      written_.ForEachRun(items, false, [&](zub::PageRange run) {
+        const uint64_t offset = uint64_t{run.first} * array.item_size;
+        std::memcpy(&items_[offset], array.items + offset, array.SizeOf(run.count));
+      });
+      bytes += array.SizeOf(items.count);
     });
-    return array.SizeOf(items.count);
+    read_.Assign(PagesOf(drawn), true);
+    return bytes;
   }
 
   // Brings into the buffer what it lacks of items that have been read. convert(range, all items,
@@ -99,9 +99,13 @@ class ArrayCopy {
   static zub::PageRange PagesOf(ItemRange items) { return {items.first, items.count()}; }
   zub::PageRange All() const { return {0, capacity_}; }
 
+  // So have the neighbours of what is new, when items reach into each other.
   bool HasChanged(zub::PageRange items, const GuestArray& array) const {
+    const uint32_t reach = zub::DivideRoundingUp(array.overhang, array.item_size);
+    const uint32_t first = items.first - std::min(items.first, reach);
+    const uint32_t end = std::min(items.end() + reach, capacity_);
     bool has_changed = false;
-    written_.ForEachRun(items, true, [&](zub::PageRange run) {
+    written_.ForEachRun({first, end - first}, true, [&](zub::PageRange run) {
       const uint64_t offset = uint64_t{run.first} * array.item_size;
       has_changed |= std::memcmp(&items_[offset], array.items + offset, array.SizeOf(run.count));
     });
