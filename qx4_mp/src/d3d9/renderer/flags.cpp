@@ -12,7 +12,8 @@ ZUB_FLAG_BOOL(qx4_d3d9_record, false, "GPU",
               "this gates the log line only");
 ZUB_FLAG_BOOL(qx4_d3d9_async, false, "GPU",
               "Translate recorded GPU commands on a worker thread, overlapping our translation "
-              "with the guest's own between-draw logic");
+              "with the guest's own between-draw logic. Ahead of translating at once in every load "
+              "that was measured");
 ZUB_FLAG_INT32(qx4_d3d9_dbg_blend_src, -1, "GPU",
                "Xenos colour SRC factor of the draws to isolate/verify; -1 = off");
 ZUB_FLAG_INT32(qx4_d3d9_dbg_blend_dst, -1, "GPU",

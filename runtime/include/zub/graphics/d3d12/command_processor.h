@@ -38,7 +38,6 @@ class MemexportReadback;
 class MemoryResidency;
 class OcclusionQueries;
 class PipelineCache;
-class Qx4HitchScope;
 class ResolveReadback;
 class ResourceBindings;
 class RootSignatures;
@@ -164,8 +163,8 @@ class D3D12CommandProcessor final : public CommandProcessor {
   // submissions.cpp
   void OpenSubmission();
   void OpenFrame();
-  bool Submit(Qx4HitchScope& stage);
-  void CloseFrame(Qx4HitchScope& stage);
+  bool Submit();
+  void CloseFrame();
   void ClearCaches();
   void ReportDeviceLoss(HRESULT reason);
   void AfterPrimaryBuffer() override;
@@ -198,15 +197,16 @@ class D3D12CommandProcessor final : public CommandProcessor {
   void ChooseShaders(Draw& draw);
   void MakeRoomForExports(const Draw& draw);
   bool RecordDraw(Draw& draw);
+  bool ProcessPrimitives(Draw& draw);
   bool UpdateRenderTargets(Draw& draw);
   void MarkNativeDraw(const Draw& draw);
   bool BindState(Draw& draw, const std::atomic<ID3D12PipelineState*>& pipeline,
-                 ID3D12RootSignature* root_signature, Qx4HitchScope& stage);
+                 ID3D12RootSignature* root_signature);
   void ComputeViewportAndScissor(Draw& draw);
   void ApplyDynamicRasterState(const Draw& draw);
   bool UpdateBindings(const Draw& draw, ID3D12RootSignature* root_signature);
   const char* ApplyTopology(const Draw& draw);
-  const char* RecordDrawCommand(const Draw& draw, Qx4HitchScope& stage);
+  const char* RecordDrawCommand(const Draw& draw);
   ID3D12Resource* CopyIndicesToScratch(uint32_t guest_address, uint32_t size);
 
   const ui::d3d12::D3D12Provider& provider_;

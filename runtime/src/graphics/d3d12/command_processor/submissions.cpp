@@ -101,12 +101,14 @@ bool D3D12CommandProcessor::EndSubmission(bool is_swap) {
     stage.Next("D3D12.EndSubmission.PrimitiveProcessorEndFrame");
     primitive_processor_->OnFrameEnd();
   }
-  if (submission_open_ && !Submit(stage)) return false;
-  if (closes_frame) CloseFrame(stage);
+  stage.End();
+  if (submission_open_ && !Submit()) return false;
+  if (closes_frame) CloseFrame();
   return true;
 }
 
-bool D3D12CommandProcessor::Submit(Qx4HitchScope& stage) {
+bool D3D12CommandProcessor::Submit() {
+  Qx4HitchScope stage(frame_current(), submission_current());
   occlusion_queries_->OnSubmissionEnd();
   stage.Next("D3D12.EndSubmission.PipelineCacheEndSubmission");
   pipeline_cache_->EndSubmission();
@@ -132,7 +134,8 @@ bool D3D12CommandProcessor::Submit(Qx4HitchScope& stage) {
   return true;
 }
 
-void D3D12CommandProcessor::CloseFrame(Qx4HitchScope& stage) {
+void D3D12CommandProcessor::CloseFrame() {
+  Qx4HitchScope stage(frame_current(), submission_current());
   if (FLAGS(clear_memory_page_state)) {
     stage.Next("D3D12.EndSubmission.PageStateSync");
     shared_memory_->PublishGpuWrittenPages();

@@ -9,7 +9,8 @@
 
 namespace zub::graphics::d3d12 {
 
-// A stage lasts until the next one of its scope, or to the scope's end. Labels are literals.
+// Each step opens a scope of its own. A stage lasts until the next one of its scope, or to the
+// scope's end. Labels are literals.
 class Qx4HitchScope {
  public:
   // `item`: whatever tells this stage from its like, such as the number of a draw.

@@ -75,11 +75,12 @@ D3D12_PRIMITIVE_TOPOLOGY TessellatedTopology(PrimitiveType type, xenos::Tessella
 bool D3D12CommandProcessor::IssueDraw(PrimitiveType primitive_type, uint32_t index_count,
                                       const IndexBufferInfo* /*index_buffer*/,
                                       bool /*major_mode_explicit*/) {
-  Draw draw = {.index = probes_->CountDrawCall(),
+  Draw draw = {.frame = frame_current(),
+               .index = probes_->CountDrawCall(),
                .packet_primitive_type = primitive_type,
                .packet_index_count = index_count,
                .edram_mode = register_file_.Get<reg::ModeControl>().edram_mode};
-  const Qx4HitchScope whole("D3D12.IssueDraw", frame_current(), draw.index);
+  const Qx4HitchScope whole("D3D12.IssueDraw", draw.frame, draw.index);
 
   if (draw.edram_mode == xenos::EdramMode::kCopy) {
     probes_->CountCopyPacket();
@@ -145,21 +146,14 @@ void D3D12CommandProcessor::ChooseShaders(Draw& draw) {
 }
 
 bool D3D12CommandProcessor::RecordDraw(Draw& draw) {
-  Qx4HitchScope stage("D3D12.IssueDraw.PrimitiveProcess", frame_current(), draw.index);
-  if (!primitive_processor_->Process(draw.primitives)) {
-    return DropDraw(draw, "PrimitiveProcessor::Process failed");
-  }
+  if (!ProcessPrimitives(draw)) return DropDraw(draw, "PrimitiveProcessor::Process failed");
   if (draw.primitives.host_draw_vertex_count == 0) {
     return SkipDraw(draw, "host draw vertex count is zero");
   }
 
-  stage.Next("D3D12.IssueDraw.RenderTargetUpdate");
   if (!UpdateRenderTargets(draw)) return DropDraw(draw, "render target cache update failed");
 
-  stage.Next("D3D12.IssueDraw.ShaderTranslation");
   const PipelineCache::Translations translations = pipeline_cache_->FindTranslations(draw);
-
-  stage.Next("D3D12.IssueDraw.PipelineConfig");
   const PipelineCache::Pipeline* pipeline = pipeline_cache_->ConfigurePipeline(draw, translations);
   if (!pipeline) return DropDraw(draw, "pipeline configuration failed");
   if (!pipeline->root_signature || (!pipeline->state && FLAGS(async_shader_compilation))) {
@@ -169,32 +163,34 @@ bool D3D12CommandProcessor::RecordDraw(Draw& draw) {
   }
   if (debug_markers_ && pipeline->description.is_native) MarkNativeDraw(draw);
 
-  if (!BindState(draw, pipeline->state, pipeline->root_signature, stage)) {
+  if (!BindState(draw, pipeline->state, pipeline->root_signature)) {
     return DropDraw(draw, "UpdateBindings failed");
   }
 
-  stage.Next("D3D12.IssueDraw.VertexResidency");
-  if (const char* failure = residency_->RequestVertexBuffers(*draw.vertex_shader)) {
-    return DropDraw(draw, failure);
-  }
-  stage.Next("D3D12.IssueDraw.MemexportResidency");
+  if (const char* failure = residency_->RequestVertexBuffers(draw)) return DropDraw(draw, failure);
   if (draw.uses_memexport) {
-    if (const char* failure = residency_->RequestMemexportRanges()) return DropDraw(draw, failure);
+    if (const char* failure = residency_->RequestMemexportRanges(draw)) {
+      return DropDraw(draw, failure);
+    }
     memexport_readback_->BeginDraw();
   }
-
-  stage.Next("D3D12.IssueDraw.Topology");
   if (const char* failure = ApplyTopology(draw)) return DropDraw(draw, failure);
-  if (const char* failure = RecordDrawCommand(draw, stage)) return DropDraw(draw, failure);
+  if (const char* failure = RecordDrawCommand(draw)) return DropDraw(draw, failure);
   if (draw.uses_memexport) {
     residency_->MarkMemexportRangesWritten();
-    stage.Next("D3D12.IssueDraw.MemexportReadback");
+    const Qx4HitchScope stage("D3D12.IssueDraw.MemexportReadback", draw.frame, draw.index);
     memexport_readback_->EndDraw();
   }
   return true;
 }
 
+bool D3D12CommandProcessor::ProcessPrimitives(Draw& draw) {
+  const Qx4HitchScope stage("D3D12.IssueDraw.PrimitiveProcess", draw.frame, draw.index);
+  return primitive_processor_->Process(draw.primitives);
+}
+
 bool D3D12CommandProcessor::UpdateRenderTargets(Draw& draw) {
+  const Qx4HitchScope stage("D3D12.IssueDraw.RenderTargetUpdate", draw.frame, draw.index);
   draw.depth_control = draw_util::GetEffectiveDepthControl(register_file_);
   if (draw.pixel_shader) {
     draw.color_mask =
@@ -221,8 +217,8 @@ void D3D12CommandProcessor::MarkNativeDraw(const Draw& draw) {
 }
 
 bool D3D12CommandProcessor::BindState(Draw& draw, const std::atomic<ID3D12PipelineState*>& pipeline,
-                                      ID3D12RootSignature* root_signature, Qx4HitchScope& stage) {
-  stage.Next("D3D12.IssueDraw.RequestTextures");
+                                      ID3D12RootSignature* root_signature) {
+  Qx4HitchScope stage("D3D12.IssueDraw.RequestTextures", draw.frame, draw.index);
   draw.used_texture_mask = draw.vertex_shader->used_texture_mask() |
                            (draw.pixel_shader ? draw.pixel_shader->used_texture_mask() : 0);
   const bool is_bypassed = workarounds_->BypassBlackComposite(draw);
@@ -292,6 +288,7 @@ bool D3D12CommandProcessor::UpdateBindings(const Draw& draw, ID3D12RootSignature
 }
 
 const char* D3D12CommandProcessor::ApplyTopology(const Draw& draw) {
+  const Qx4HitchScope stage("D3D12.IssueDraw.Topology", draw.frame, draw.index);
   const PrimitiveType type = draw.primitives.host_primitive_type;
   const bool is_tessellated = draw.primitives.IsTessellated();
   const D3D12_PRIMITIVE_TOPOLOGY topology =
@@ -309,7 +306,8 @@ const char* D3D12CommandProcessor::ApplyTopology(const Draw& draw) {
   return nullptr;
 }
 
-const char* D3D12CommandProcessor::RecordDrawCommand(const Draw& draw, Qx4HitchScope& stage) {
+const char* D3D12CommandProcessor::RecordDrawCommand(const Draw& draw) {
+  Qx4HitchScope stage(draw.frame, draw.index);
   const PrimitiveProcessor::ProcessingResult& primitives = draw.primitives;
   const uint32_t count = primitives.host_draw_vertex_count;
   const bool is_indexed = draw.is_indexed();

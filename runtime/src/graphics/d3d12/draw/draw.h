@@ -30,6 +30,7 @@ struct Draw {
   }
 
   // For messages alone: what is drawn comes from the registers.
+  uint64_t frame = 0;
   uint64_t index = 0;  // among all calls
   xenos::PrimitiveType packet_primitive_type = xenos::PrimitiveType::kNone;
   uint32_t packet_index_count = 0;

@@ -2,6 +2,7 @@
 
 #include <bit>
 
+#include "diagnostics/hitch_log.h"
 #include "draw/draw.h"
 #include "zub/core/log.h"
 #include "zub/graphics/d3d12/shared_memory.h"
@@ -15,8 +16,9 @@ void MemoryResidency::ForgetVertexBuffers(uint32_t first_constant, uint32_t last
   }
 }
 
-const char* MemoryResidency::RequestVertexBuffers(const Shader& vertex_shader) {
-  const auto& used = vertex_shader.constant_register_map().vertex_fetch_bitmap;
+const char* MemoryResidency::RequestVertexBuffers(const Draw& draw) {
+  const Qx4HitchScope stage("D3D12.IssueDraw.VertexResidency", draw.frame, draw.index);
+  const auto& used = draw.vertex_shader->constant_register_map().vertex_fetch_bitmap;
   for (uint32_t word = 0; word < used.size(); ++word) {
     while (const uint32_t missing = used[word] & ~vertex_buffers_in_sync_[word]) {
       const uint32_t bit = std::countr_zero(missing);
@@ -63,7 +65,8 @@ std::span<const draw_util::MemExportRange> MemoryResidency::FindMemexportRanges(
   return memexport_ranges_;
 }
 
-const char* MemoryResidency::RequestMemexportRanges() {
+const char* MemoryResidency::RequestMemexportRanges(const Draw& draw) {
+  const Qx4HitchScope stage("D3D12.IssueDraw.MemexportResidency", draw.frame, draw.index);
   for (const auto& [base, size] : memexport_ranges_) {
     if (!shared_memory_.EnsureRangeUploaded(base * 4, size)) {
       ZUB_ERROR(Gpu,

@@ -23,8 +23,8 @@ class MemoryResidency {
   void ForgetVertexBuffers(uint32_t first_constant, uint32_t last_constant);
 
   // Null, or why the draw has to be dropped.
-  const char* RequestVertexBuffers(const Shader& vertex_shader);
-  const char* RequestMemexportRanges();
+  const char* RequestVertexBuffers(const Draw& draw);
+  const char* RequestMemexportRanges(const Draw& draw);
 
   // What the draw may export to. None when that cannot be told: then all of memory counts as
   // written.

@@ -5,6 +5,7 @@
 #include <bit>
 
 #include "command_processor/root_signatures.h"
+#include "diagnostics/hitch_log.h"
 #include "draw/draw.h"
 #include "pipeline_cache/pipeline_state.h"
 #include "pipeline_cache/shader_modifications.h"
@@ -96,6 +97,7 @@ std::span<const uint32_t> PipelineCache::FindOrBuildGeometryShader(GeometryShade
 }
 
 PipelineCache::Translations PipelineCache::FindTranslations(const Draw& draw) {
+  const Qx4HitchScope stage("D3D12.IssueDraw.ShaderTranslation", draw.frame, draw.index);
   const ShaderModifications modifications = ComputeShaderModifications(
       processor_.register_file(), draw, processor_.render_target_cache());
   return {
@@ -105,6 +107,7 @@ PipelineCache::Translations PipelineCache::FindTranslations(const Draw& draw) {
 
 const PipelineCache::Pipeline* PipelineCache::ConfigurePipeline(const Draw& draw,
                                                                 Translations translations) {
+  const Qx4HitchScope stage("D3D12.IssueDraw.PipelineConfig", draw.frame, draw.index);
   if (HasFailed(translations.vertex) || HasFailed(translations.pixel)) return nullptr;
   PipelineDescription description =
       DescribePipeline(processor_.register_file(), draw, processor_.edram_is_rov());
