@@ -45,7 +45,7 @@ class ArrayCopy {
     return capacity_ != 0;
   }
 
-  // Takes the items that are new to this frame as they are. Returns how many bytes it has looked at.
+  // Takes those that are new to this frame as they are. Returns how many bytes it has looked at.
   uint64_t Read(ItemRange drawn, const GuestArray& array, uint64_t frame) {
     if (std::exchange(last_frame_, frame) != frame) {
       ++frames_;
@@ -99,7 +99,7 @@ class ArrayCopy {
   static zub::PageRange PagesOf(ItemRange items) { return {items.first, items.count()}; }
   zub::PageRange All() const { return {0, capacity_}; }
 
-  // So have the neighbours of what is new, when items reach into each other.
+  // The neighbours count too, when items reach into each other.
   bool HasChanged(zub::PageRange items, const GuestArray& array) const {
     const uint32_t reach = zub::DivideRoundingUp(array.overhang, array.item_size);
     const uint32_t first = items.first - std::min(items.first, reach);
