@@ -145,6 +145,10 @@ BENCHMARK_CAPTURE(Frame, one_changed_surface, &BusyScene::DrawSurfacesOfWhichOne
 BENCHMARK_CAPTURE(Frame, appended_quads, &BusyScene::DrawAppendedQuads, false)
     ->Apply(FrameSettings);
 BENCHMARK_CAPTURE(Frame, strips, &BusyScene::DrawStrips, false)->Apply(FrameSettings);
+BENCHMARK_CAPTURE(Frame, surfaces_recording, &BusyScene::DrawSurfaces, true)->Apply(FrameSettings);
+BENCHMARK_CAPTURE(Frame, appended_quads_recording, &BusyScene::DrawAppendedQuads, true)
+    ->Apply(FrameSettings);
+BENCHMARK_CAPTURE(Frame, strips_recording, &BusyScene::DrawStrips, true)->Apply(FrameSettings);
 
 }  // namespace
 }  // namespace zub::test
