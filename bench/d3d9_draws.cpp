@@ -30,7 +30,7 @@ constexpr uint32_t kStripIndices = 20;
 constexpr uint16_t kStripEnd = 0xFFFF;
 constexpr uint32_t kMostIndices = kSurfaces * kSurfaceIndices;
 
-// A process has one renderer, once.
+// Made once, since a process has only one renderer.
 struct BusyScene : LibraryScene {
   using Indices = std::array<be_u16, kMostIndices>;
 

@@ -61,7 +61,8 @@ class Peer {
       platform::Socket::Create(kFamilyIpv4, kSocketDatagram, kProtocolUdp);
 };
 
-// Answers every search for a router, and then describes itself without end.
+// Answers every search for a router, in somebody else's name, and then describes itself without
+// end.
 class EndlessDevice {
  public:
   EndlessDevice() {
@@ -85,7 +86,7 @@ class EndlessDevice {
  private:
   void Answer() {
     constexpr std::string_view kAnswer =
-        "HTTP/1.1 200 OK\r\nLocation: http://10.77.0.1:5000/\r\n\r\n";
+        "HTTP/1.1 200 OK\r\nLocation: http://198.51.100.2:5000/\r\n\r\n";
     const std::vector<uint8_t> spaces(1 << 16, ' ');
     sockaddr_in asker;
     socklen_t size = sizeof(asker);

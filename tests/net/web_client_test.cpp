@@ -319,6 +319,10 @@ TEST_F(WebClientTest, KeepsItsSessionAdvertised) {
   EXPECT_TRUE(is_found_at("127.0.0.1")) << "after the service has restarted";
   service.Script("GET whoami", 200, R"({"address":"203.0.113.8"})");
   EXPECT_TRUE(is_found_at("203.0.113.8")) << "after the machine has moved";
+  SetFlag("xlive_web_enabled", "false");
+  EXPECT_TRUE(Eventually([&] { return service.SessionIds().empty(); })) << "while it is off";
+  SetFlag("xlive_web_enabled", "true");
+  EXPECT_TRUE(is_found_at("203.0.113.8")) << "after it was switched on again";
 }
 
 TEST_F(WebClientTest, RegistersAgainWhereThePlayerIsUnknown) {
@@ -351,6 +355,15 @@ TEST_F(WebClientTest, IsRegisteredAgainWhileItPlaysAtAnotherMachines) {
   AwaitBackground();
   AddOtherSession();
   EXPECT_TRUE(is_known()) << "after the service has restarted";
+
+  service.Script("POST players/find", 200, R"({"xuid":"77","hostAddress":"127.0.0.1"})");
+  service.TakeRequests();
+  std::vector<std::string> requests;
+  EXPECT_TRUE(Eventually([&] {
+    std::ranges::copy(service.TakeRequests(), std::back_inserter(requests));
+    return std::ranges::count(requests, "GET whoami") >= 4;
+  }));
+  EXPECT_THAT(requests, Not(Contains(StartsWith("POST players {")))) << "beside a neighbour";
 }
 
 TEST_F(WebClientTest, SaysOnceWhatIsRefused) {

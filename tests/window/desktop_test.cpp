@@ -147,8 +147,12 @@ TEST_F(DesktopTest, DeliversCharactersAsUtf16) {
 TEST_F(DesktopTest, DeliversTheMouse) {
   const uint8_t buttons[] = {SDL_BUTTON_LEFT, SDL_BUTTON_RIGHT, SDL_BUTTON_MIDDLE, SDL_BUTTON_X1,
                              SDL_BUTTON_X2};
+  SDL_Event event{};
+  event.type = SDL_EVENT_MOUSE_MOTION;
+  Push(event);
+  TakeEvents();
   for (const uint8_t button : buttons) {
-    SDL_Event event{};
+    event = {};
     event.type = SDL_EVENT_MOUSE_BUTTON_DOWN;
     event.button.button = button;
     event.button.down = true;
@@ -162,7 +166,7 @@ TEST_F(DesktopTest, DeliversTheMouse) {
   }
   EXPECT_EQ(expected, 5);
 
-  SDL_Event event{};
+  event = {};
   event.type = SDL_EVENT_MOUSE_WHEEL;
   event.wheel.y = -2;
   Push(event);
@@ -178,6 +182,17 @@ TEST_F(DesktopTest, DeliversTheMouse) {
   EXPECT_EQ(events[2].kind, Kind::kRawMouseMoved);
   EXPECT_EQ(events[2].x, 1);
   EXPECT_EQ(events[4].x, 2);
+}
+
+TEST_F(DesktopTest, HearsOfButtonsAfterThePointerHasLeft) {
+  SDL_Event event{};
+  event.type = SDL_EVENT_WINDOW_MOUSE_LEAVE;
+  Push(event);
+  event = {};
+  event.type = SDL_EVENT_MOUSE_BUTTON_UP;
+  event.button.button = SDL_BUTTON_LEFT;
+  SDL_PushEvent(&event);  // for no window
+  EXPECT_THAT(TakeKinds(), ElementsAre(Kind::kMouseLeft, Kind::kMouseUp));
 }
 
 TEST_F(DesktopTest, IsWokenThroughAFullQueue) {

@@ -72,7 +72,7 @@ class SdlDesktop final : public Desktop {
   WholeMotion motion_x_;
   WholeMotion motion_y_;
   SDL_WindowID left_window_ = 0;  // the one that the pointer has left last
-  bool pointer_is_lost_ = true;   // until it moves
+  bool pointer_is_lost_ = false;  // until it moves
   bool file_is_awaited_ = false;  // of several files dropped at once, the first counts
   uint32_t wake_event_;
   uint32_t quit_event_;

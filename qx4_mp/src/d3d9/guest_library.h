@@ -64,9 +64,10 @@ void ForEachDirtyGroup(uint64_t mask, Visit visit) {
   }
 }
 
-// What the library will tell the GPU at the next draw.
+// The library's device: what it will tell the GPU at the next draw.
 struct GuestDevice {
-  // The first two are those of the stages' constants. A draw sends what is marked and clears them.
+  // Marks what has changed since the last draw. The first two masks are for the stages' constants.
+  // A draw sends what is marked, and clears the marks.
   std::array<be_u64, 5> dirty_masks;
   uint8_t unused_0028[0x458];
   std::array<TextureFetchWords, kSamplerCount> texture_fetch;
@@ -153,7 +154,7 @@ struct GuestSurface {
 static_assert(offsetof(GuestSurface, info) == 0x1C);
 static_assert(offsetof(GuestSurface, size) == 0x24);
 
-// The elements follow it.
+// The declaration's elements follow it in memory.
 struct GuestVertexDeclaration {
   struct Type {
     xenos::TextureFormat format : 6;

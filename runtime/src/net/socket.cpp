@@ -18,14 +18,15 @@ namespace {
 
 // The console's own protocol for voice and data: UDP with a part that is not encrypted.
 constexpr int32_t kProtocolVdp = 254;
-// They tell the console's secure layer to leave a socket alone.
+// With these options a title tells the console's secure layer to leave a socket alone.
 constexpr platform::SocketOption kSecurityOptions[] = {{platform::kSocketLevel, 0x5801},
                                                        {platform::kSocketLevel, 0x5802}};
 constexpr size_t kMostQueuedPackets = 256;
 
 X_STATUS StatusOf(bool succeeded) { return succeeded ? X_STATUS_SUCCESS : X_STATUS_UNSUCCESSFUL; }
 
-// The title asks for the error of its own call, whatever happens after that.
+// Keeps the host's last error over its scope: the title asks for the error of its own call,
+// whatever the runtime calls after that.
 class KeptError {
  public:
   KeptError() = default;
@@ -90,7 +91,7 @@ X_STATUS XSocket::SetOption(platform::SocketOption option, uint32_t value) {
   if (host_socket_->SetOption(option, value)) return X_STATUS_SUCCESS;
   const KeptError error;
   if (option == platform::kOptionBroadcast) {
-    // The bridge can do without.
+    // The bridge repeats broadcasts to each host, and so works without the host's permission.
     ZUB_WARN(Sys, "Unable to enable native UDP broadcast: {}", error.code);
     return X_STATUS_SUCCESS;
   }

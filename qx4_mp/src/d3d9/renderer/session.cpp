@@ -208,11 +208,12 @@ void Renderer::Session::RecordResolve(ResolveCommand command) {
     command.writeback = tracker.WantResolveWriteback(destination);
   }
   Record(command);
-  // The guest is about to read the pixels.
+  // The guest is about to read the pixels that the resolve writes back.
   if (command.writeback) WaitForWorker();
 }
 
-// The arrays must not move under the worker.
+// Has a full recording executed, and the rest of the frame without the worker: the recording's
+// arrays would move while it reads them.
 void Renderer::Session::MakeRoom() {
   if (!async_this_frame_ || !recording_.is_full()) return;
   WaitForWorker();

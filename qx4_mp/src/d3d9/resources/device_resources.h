@@ -26,7 +26,7 @@ struct DeviceResources {
   MemoryMirror mirror;
 
   VertexLayouts layouts{device};
-  VertexLayouts user_layouts{device};  // the recording thread's
+  VertexLayouts user_layouts{device};  // used by the recording thread
   VertexBuffers vertex_buffers{device, state};
   IndexBuffers index_buffers{device, state};
 

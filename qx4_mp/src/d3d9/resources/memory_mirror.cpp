@@ -55,7 +55,7 @@ MemoryMirror::MemoryMirror()
 }
 
 MemoryMirror::~MemoryMirror() {
-  // A process that exits in mid-run has taken guest memory down first.
+  // When the process exits in mid-run, guest memory is gone before this object.
   if (zub::memory::Memory::Active()) memory_.RemovePhysicalWriteCallback(write_callback_);
   if (mirror_) zub::memory::HostRelease(mirror_, 0, zub::memory::DeallocationKind::kRelease);
 }
@@ -76,7 +76,8 @@ std::span<const uint8_t> MemoryMirror::LiveRead(uint32_t address, uint64_t lengt
   return {bytes, length};
 }
 
-// What the host refuses to watch is reported before the count is taken: that is no write.
+// Pages that the host refuses to watch are reported as written at once. That is no write, so the
+// count is taken after it.
 uint64_t MemoryMirror::WatchResolve(GuestRange range) {
   const PageRange pages = range.pages();
   resolved_.Assign(pages, true);

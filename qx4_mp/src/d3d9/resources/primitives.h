@@ -9,7 +9,7 @@
 
 namespace qx4::d3d9 {
 
-// 0 for those that it does not have.
+// 0 for primitives that Direct3D 9 does not have.
 constexpr D3DPRIMITIVETYPE MapPrimitiveType(zub::graphics::xenos::PrimitiveType type) {
   using enum zub::graphics::xenos::PrimitiveType;
   switch (type) {

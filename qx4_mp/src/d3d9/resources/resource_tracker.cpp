@@ -139,7 +139,8 @@ IDirect3DBaseTexture9* ResourceTracker::GetTexture(const TextureFetchDesc& fetch
   }
 }
 
-// Render targets of several sizes are drawn with the same quad, and none stands for another.
+// Resolved pictures are left alone: several sizes of them are drawn with the same quad, and none
+// stands for another.
 IDirect3DBaseTexture9* ResourceTracker::PreferLargestTexture(uint64_t draw_key, uint32_t sampler,
                                                              const TextureFetchDesc& fetch,
                                                              IDirect3DBaseTexture9* texture) {

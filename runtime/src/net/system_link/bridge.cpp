@@ -60,8 +60,8 @@ bool Repeat(XSocket& socket, const Datagram& datagram, const SocketAddress& rece
   return true;
 }
 
-// A host in the house has heard what was broadcast to his own port. One on this machine has another
-// port than this copy.
+// For a host behind this player's own public address. One in the house has heard what was broadcast
+// to its own port. One on this machine has another port than this copy of the program.
 bool RepeatToNeighbour(XSocket& socket, const Datagram& datagram, uint16_t port) {
   const SocketAddress& destination = datagram.destination;
   bool is_sent = false;
@@ -123,7 +123,7 @@ SocketAddress LeadToPeer(const SocketAddress& destination) {
     return destination;
   }
   SocketAddress native = destination;
-  // Few routers turn a packet for their own public address back.
+  // Few routers send a packet for their own public address back into the house.
   if (FLAGS(xlive_web_bridge_loopback_same_public_ip) && IsPublicAddress(destination.address)) {
     native.address = kLoopbackAddress;
   }
@@ -150,7 +150,7 @@ void BridgeBroadcast(XSocket& socket, const Datagram& datagram) {
     ZUB_INFO(Sys, "XLive web bridge saw System Link probe to {}:{} broadcast_socket={}",
              FormatIpv4(destination.address), destination.port, socket.broadcast_requested());
   }
-  // Of a socket that may broadcast, every datagram counts as one.
+  // On a socket that may broadcast, every datagram counts as a broadcast.
   if (!socket.broadcast_requested() && !IsBroadcastLike(destination.address)) return;
 
   if (const auto sessions = GetBroadcastBridgeSessions()) {

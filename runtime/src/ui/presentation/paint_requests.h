@@ -20,13 +20,13 @@ class PaintRequests {
  public:
   PaintRequests();
 
-  // The UI thread's. Without a window, requests are dropped.
+  // The UI thread calls these two. Without a window, requests are dropped.
   void SetWindow(Window* window, HMONITOR monitor);
   // Whether a paint was asked for since the last call. Hosts have windows painted for reasons of
   // their own.
   bool Take();
 
-  // Any thread's.
+  // Any thread calls these two.
   void AskNow();
   void AskForNextBlank();
 
@@ -36,13 +36,13 @@ class PaintRequests {
 
   platform::ComPtr<IDXGIFactory1> factory_;
 
-  std::mutex mutex_;  // of all below
+  std::mutex mutex_;  // guards all below
   std::condition_variable_any blank_awaited_;
   Window* window_ = nullptr;
-  platform::ComPtr<IDXGIOutput> output_;  // null: nothing tells of blanks, and nothing waits
+  platform::ComPtr<IDXGIOutput> output_;  // null when nothing tells of blanks: then nothing waits
   bool is_asked_ = false;
   bool awaits_blank_ = false;
-  bool had_news_ = false;  // since the last blank
+  bool had_news_ = false;  // whether something new was painted since the last blank
 
   std::jthread thread_;
 };

@@ -25,7 +25,7 @@ double Ms(uint64_t ns) { return ns / 1e6; }
 void FrameProfiler::Enable(bool enabled) {
   ResourceTracker::Get().SetProfiling(enabled);
   if (std::exchange(enabled_, enabled) || !enabled) return;
-  // What costs nothing has been counted all the time.
+  // Drops what was counted before: counters that cost nothing run all the time.
   ResourceTracker::Get().TakeProfile();
   stability.TakeTallies();
   BeginPeriod();

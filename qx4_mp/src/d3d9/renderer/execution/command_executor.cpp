@@ -52,7 +52,8 @@ void CommandExecutor::EndFrame() {
   picker_.Collect();
   device_.EndScene();
   targets_.ShowFrontBuffer();
-  // The same fetch constants may stand for other textures in the next frame.
+  // The textures are bound anew in the next frame, where the same fetch constants may stand for
+  // others.
   bound_textures_.sampler_mask = 0;
 }
 

@@ -14,14 +14,14 @@ namespace qx4::d3d9 {
 
 struct ShaderRecord;
 
-// The values of a shader's constants, in the frame's arena. Under the same number they are the
-// same.
+// The values of a shader's constants, in the frame's arena. Two with the same number have the same
+// values.
 struct GuestConstantValues {
   uint64_t number = 0;
   std::span<const Vector> values;
 };
 
-// From clip space to pixels: x, y and z.
+// The guest's transform from clip space to pixels, for x, y and z.
 struct ViewportTransform {
   std::array<float, 3> scale;
   std::array<float, 3> offset;
@@ -44,7 +44,7 @@ struct DrawStateSnapshot {
     GuestConstantValues constants;
   };
 
-  // All but the shaders' records and constants, and the key.
+  // Copies all but the shaders' records and constants, and the key.
   DrawStateSnapshot(const GuestDevice& device, const DrawRange& range);
 
   uint32_t vs_object() const { return shaders[kVertexStage].object; }
@@ -72,7 +72,7 @@ struct DrawStateSnapshot {
   reg::ColorControl alpha_test;
   float alpha_reference;
   uint32_t color_mask;
-  // Stands for the surface that is drawn, from frame to frame. 0 without an index buffer's range.
+  // Identifies the surface that is drawn, from frame to frame. 0 without an index buffer's range.
   uint64_t draw_key = 0;
 };
 

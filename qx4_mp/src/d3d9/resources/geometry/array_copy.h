@@ -84,11 +84,11 @@ class ArrayCopy {
     return true;
   }
 
-  // By the guest, at any time.
+  // Whether the guest has ever rewritten items that were drawn.
   bool was_rewritten() const { return was_rewritten_; }
 
-  // Kept for as many frames as it was drawn in: what the guest streams goes at once, and what it
-  // turns its back on stays for a while.
+  // A buffer is kept for as many frames without a draw as it was drawn in before. So buffers of
+  // what the guest streams go at once, and others stay for a while.
   bool IsUnused(uint64_t frame) const {
     return frame > last_frame_ + std::min(frames_, kLongestPause);
   }

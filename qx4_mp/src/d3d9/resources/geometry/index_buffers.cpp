@@ -124,7 +124,8 @@ platform::ComPtr<IDirect3DIndexBuffer9> IndexBuffers::Create(uint64_t bytes, uin
 
 void IndexBuffers::Evict() {
   entries_.EraseIf([&](const Entry& entry) { return entry.IsUnused(state_.frame); });
-  // Indices that change every frame add to it without end.
+  // The table of known draws has no other limit: indices that change every frame add to it without
+  // end.
   if (vertices_.size() > kMostKnownDraws) vertices_ = {};
 }
 

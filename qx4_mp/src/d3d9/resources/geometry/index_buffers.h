@@ -36,7 +36,7 @@ class IndexBuffers {
   IDirect3DDevice9Ex& device_;
   TrackerState& state_;
   SlotTable<Entry> entries_;
-  SlotTable<ItemRange> vertices_;  // by contents and the drawn range
+  SlotTable<ItemRange> vertices_;  // the vertices that are named, by contents and drawn range
   uint64_t last_contents_ = 0;
 };
 

@@ -21,7 +21,8 @@ bool IsEmpty(const RECT& rectangle) {
   return rectangle.left >= rectangle.right || rectangle.top >= rectangle.bottom;
 }
 
-// Each rectangle is cut to its own surface only: when the destination is, the copy scales.
+// Each rectangle is cut to its own surface only. When one of them is cut more than the other, the
+// copy scales.
 std::optional<CopyRectangles> Clip(const ResolveArea& area, const D3DSURFACE_DESC& source,
                                    const TextureFetchDesc& destination) {
   const auto limit = [](int64_t edge, uint32_t size) {

@@ -25,7 +25,7 @@ struct ResolveEntry {
   xenos::TextureFormat guest_format{};
   GuestRange memory;
   uint64_t writes_before = 0;   // noted by the mirror when the guest asked for the last resolve
-  bool is_overwritten = false;  // since then
+  bool is_overwritten = false;  // by the guest, since that resolve
 };
 
 struct ResolvedColor {
@@ -50,7 +50,7 @@ class Resolves {
                  uint64_t writes_before, IDirect3DTexture9& depth);
 
   IDirect3DTexture9* FindTexture(uint32_t address);
-  // Null when the fetch is to be decoded from memory.
+  // The texture that stands for a fetch. Null when the fetch is to be decoded from memory.
   IDirect3DTexture9* Serve(const TextureFetchDesc& fetch);
 
   void ApplyWrites(const GuestWrites& writes);
@@ -60,7 +60,7 @@ class Resolves {
 
  private:
   ResolveEntry& FindOrAddResolveEntry(uint32_t address);
-  // For new pixels. True when the entry's texture was replaced, be it by none.
+  // Readies the entry for new pixels. True when its texture was replaced, be it by none.
   bool Renew(ResolveEntry& entry, const TextureFetchDesc& destination, uint64_t writes_before,
              D3DFORMAT format);
   void CopyGuestTexels(const TextureFetchDesc& destination, IDirect3DSurface9& target);

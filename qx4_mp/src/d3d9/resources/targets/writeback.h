@@ -18,7 +18,7 @@ class Writeback {
  public:
   explicit Writeback(IDirect3DDevice9Ex& device) : reader_(device) {}
 
-  // The recording thread's.
+  // The recording thread calls this. False when the destination's pixels are not to be written.
   bool Grant(const TextureFetchDesc& destination);
   // The executing thread's, for a destination that was granted. No write watch sees it: returns
   // where it has written.

@@ -15,7 +15,7 @@
 
 namespace qx4::d3d9 {
 
-// Adds the time of its scope to that of lookups, less what the uploads in it took.
+// Adds the time of its scope to the profile's lookups, less what the uploads in it took.
 class LookupTimer {
  public:
   explicit LookupTimer(TrackerState& state)
@@ -74,9 +74,9 @@ class TextureCache {
   bool UploadCube(TextureCacheEntry& entry, uint64_t signature, const TextureFetchDesc& fetch,
                   const DecodePlan& plan, const uint8_t* source);
 
-  // All.
+  // Both kinds.
   std::span<const uint8_t> ReadSource(uint32_t address, uint64_t size);
-  // Fills a new texture with what was staged, and gives it to the entry. On a failure the entry
+  // Fills a new texture with the staged texels, and gives it to the entry. On a failure the entry
   // keeps what it has.
   bool Commit(TextureCacheEntry& entry, uint64_t signature, const DecodePlan& plan,
               IDirect3DBaseTexture9& staging, platform::ComPtr<IDirect3DBaseTexture9> texture);
