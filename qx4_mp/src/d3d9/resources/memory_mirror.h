@@ -64,7 +64,7 @@ class MemoryMirror {
   // For the destination of a resolve, when the guest asks for it: another thread may read
   // meanwhile. Returns how many writes have been noted before.
   uint64_t WatchResolve(GuestRange range);
-  // Since then, and not drained yet.
+  // Whether the guest has written there since `count_before`, in writes that are not drained yet.
   bool HasPendingWrite(uint64_t count_before, GuestRange range);
 
   // Once a frame. The result is good until the next call.

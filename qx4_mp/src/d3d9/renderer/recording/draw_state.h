@@ -54,7 +54,7 @@ struct DrawStateSnapshot {
   }
   VertexStreamDesc stream(uint32_t index) const;
   bool blend_enabled() const;
-  // Of a draw with indices.
+  // None when a draw with these indices needs no splitting.
   std::optional<SplitStrips> split_strips() const;
 
   DrawRange range;

@@ -17,13 +17,13 @@
 
 namespace qx4::d3d9 {
 
-// As the guest stores it, up to the last item that is drawn.
+// An array as the guest stores it, up to the last item that a draw reads.
 struct GuestArray {
   uint64_t SizeOf(uint32_t count) const { return uint64_t{count} * item_size + overhang; }
 
   const uint8_t* items;
   uint32_t item_size;
-  uint32_t overhang = 0;  // by which an item reaches into the next ones
+  uint32_t overhang = 0;  // how many bytes an item reaches into the next ones
 };
 
 template <class Buffer>
@@ -31,7 +31,7 @@ class ArrayCopy {
  public:
   Buffer* buffer() const { return buffer_.Get(); }
   uint32_t capacity() const { return capacity_; }  // in items
-  // The guest's, as far as draws have read them.
+  // The guest's items, as far as draws have read them.
   const uint8_t* items() const { return items_.get(); }
 
   // For `needed` of the items that the guest's array has. create(count) makes a dynamic buffer, or
@@ -45,7 +45,7 @@ class ArrayCopy {
     return capacity_ != 0;
   }
 
-  // Takes those that are new to this frame as they are. Returns how many bytes it has looked at.
+  // Copies the items that no draw of this frame has read. Returns how many bytes it has looked at.
   uint64_t Read(ItemRange drawn, const GuestArray& array, uint64_t frame) {
     if (std::exchange(last_frame_, frame) != frame) {
       ++frames_;
@@ -129,9 +129,9 @@ class ArrayCopy {
   platform::ComPtr<Buffer> buffer_;
   uint32_t capacity_ = 0;
   std::unique_ptr<uint8_t[]> items_;
-  zub::PageBitmap read_;      // in the last frame
-  zub::PageBitmap written_;   // into the buffer
-  bool is_outdated_ = false;  // the buffer, all of it
+  zub::PageBitmap read_;      // items that the last frame has read
+  zub::PageBitmap written_;   // items that the buffer holds
+  bool is_outdated_ = false;  // all that the buffer holds
   bool was_rewritten_ = false;
   uint64_t frames_ = 0;  // in which it was drawn from
   uint64_t last_frame_ = 0;

@@ -12,7 +12,7 @@
 
 namespace qx4::d3d9 {
 
-// Those of the items, in the host's order or as the list that stands for strips.
+// Writes the items' indices in the host's byte order, or the list that stands for strips.
 void ConvertIndices(uint8_t* indices, const uint8_t* source, ItemRange items, uint32_t index_size,
                     const std::optional<SplitStrips>& strips);
 

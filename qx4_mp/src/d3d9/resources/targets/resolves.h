@@ -30,7 +30,7 @@ struct ResolveEntry {
 
 struct ResolvedColor {
   IDirect3DTexture9* texture = nullptr;
-  RECT area{};  // that the resolve has changed
+  RECT area{};  // what the resolve has changed
 };
 
 class Resolves {
