@@ -54,7 +54,7 @@ struct DrawStateSnapshot {
   }
   VertexStreamDesc stream(uint32_t index) const;
   bool blend_enabled() const;
-  // None when a draw with these indices needs no splitting.
+  // Only for a draw with indices.
   std::optional<SplitStrips> split_strips() const;
 
   DrawRange range;
