@@ -162,14 +162,12 @@ TEST_F(GeometryTest, DrawsSeeWhatWasWrittenBesideEarlierOnes) {
   EXPECT_THAT(draw(98, 104), ElementsAre(5, 6, 1, 2, 3, 4));
   EXPECT_EQ(tracker.TakeProfile().vertex_buffers.filled_bytes, 4u * (2 + 6));
 
-  // In the middle of a frame, what was drawn stays.
+  // In the middle of a frame, what was drawn stays until a draw reads something new as well.
   tracker.AdvanceFrame();
   draw(100, 102);
   write(98, {7, 8});
   write(100, {9, 9});
   EXPECT_THAT(draw(100, 102), ElementsAre(1, 2));
-  EXPECT_THAT(draw(98, 104), ElementsAre(7, 8, 1, 2, 3, 4));
-  tracker.AdvanceFrame();
   EXPECT_THAT(draw(98, 104), ElementsAre(7, 8, 9, 9, 3, 4));
   tracker.AdvanceFrame();
   tracker.TakeProfile();

@@ -51,16 +51,21 @@ class ArrayCopy {
       ++frames_;
       read_.Assign(All(), false);
     }
+    const zub::PageRange items = PagesOf(drawn);
     uint64_t bytes = 0;
-    read_.ForEachRun(PagesOf(drawn), false, [&](zub::PageRange items) {
-      if (HasChanged(items, array)) DropContents();
-      written_.ForEachRun(items, false, [&](zub::PageRange run) {
-        const uint64_t offset = uint64_t{run.first} * array.item_size;
-        std::memcpy(&items_[offset], array.items + offset, array.SizeOf(run.count));
-      });
-      bytes += array.SizeOf(items.count);
+    bool is_outdated = false;
+    read_.ForEachRun(items, false, [&](zub::PageRange run) {
+      is_outdated |= !written_.AllAre(run, true) || HasChanged(run, array);
+      bytes += array.SizeOf(run.count);
     });
-    read_.Assign(PagesOf(drawn), true);
+    read_.Assign(items, true);
+    if (!is_outdated) return bytes;
+    // Where the guest writes, it may also have rewritten what this frame has drawn.
+    if (HasChanged(items, array)) DropContents();
+    written_.ForEachRun(items, false, [&](zub::PageRange run) {
+      const uint64_t offset = uint64_t{run.first} * array.item_size;
+      std::memcpy(&items_[offset], array.items + offset, array.SizeOf(run.count));
+    });
     return bytes;
   }
 
