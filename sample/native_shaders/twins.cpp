@@ -13,7 +13,8 @@ using enum dxbc::ProgramType;
 constexpr uint32_t kMeshStride = 7;
 constexpr uint32_t kFlatStride = 5;
 
-// In the order in which the guest's GPU adds: a native depth pass may go before translated colours.
+// A dot product in the order in which the guest's GPU adds: a native depth pass may go before
+// translated colours.
 void Dot(Twin& s, const Register& result, const Source& x, const Source& y, uint32_t count) {
   const Register products = s.Temp();
   s.a.EmitMul(products.Mask(dxbc::FirstComponents(count)), x, y);

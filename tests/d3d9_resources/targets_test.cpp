@@ -189,8 +189,16 @@ TEST_F(TargetsTest, AWrittenBackResolveShowsInAnotherSizeToo) {
   const Texture texture{.width = 32, .height = 32}, part{.width = 32, .height = 16};
   EXPECT_THAT(Reds(part), testing::Each(0));
   Draw(0xFFFF0000, 0xFFFF0000);
+  uint32_t reported = 0;  // to others with a copy of guest memory, as the console's GPU is
+  const auto report = [](void* out, uint32_t start, uint32_t length, bool) {
+    *static_cast<uint32_t*>(out) = start;
+    return std::pair(start, length);
+  };
+  memory.AddPhysicalWriteCallback(report, &reported);
   ResolveColor(DescOf(texture), {}, true);
+  EXPECT_EQ(reported, texture.base);
   EXPECT_THAT(Reds(part), testing::Each(1));
+  tracker.AdvanceFrame();
   EXPECT_EQ(tracker.GetTexture(DescOf(texture), 0), tracker.FindResolvedTexture(texture.base));
 }
 

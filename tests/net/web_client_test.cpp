@@ -329,14 +329,16 @@ TEST_F(WebClientTest, RegistersAgainWhereThePlayerIsUnknown) {
   SetFlag("xlive_web_bridge_broadcast_cache_ms", "250");
   GoOnline();
   service.Script("POST .*/join", 404);
-  const uint64_t id = Host();
+  const auto session = NewSession();
+  client.CreateSession(*session);
+  const uint64_t id = session->GetSessionId();
   std::vector<std::string> requests;
   EXPECT_TRUE(Eventually([&] {
     std::ranges::copy(service.TakeRequests(), std::back_inserter(requests));
     return std::ranges::count(requests, "GET " + PathOf(id)) >= 3;
   }));
-  EXPECT_THAT(requests, Contains(StartsWith("POST players")));
-  EXPECT_THAT(requests, Not(Contains(HasSubstr("/sessions {")))) << "the session is still there";
+  EXPECT_THAT(requests, Contains(StartsWith("POST players")).Times(1));
+  EXPECT_THAT(requests, Contains(HasSubstr("/sessions {")).Times(1)) << "it is still there";
 }
 
 TEST_F(WebClientTest, IsRegisteredAgainWhileItPlaysAtAnotherMachines) {
@@ -363,7 +365,8 @@ TEST_F(WebClientTest, IsRegisteredAgainWhileItPlaysAtAnotherMachines) {
     std::ranges::copy(service.TakeRequests(), std::back_inserter(requests));
     return std::ranges::count(requests, "GET whoami") >= 4;
   }));
-  EXPECT_THAT(requests, Not(Contains(StartsWith("POST players {")))) << "beside a neighbour";
+  EXPECT_THAT(requests, Contains(StartsWith("POST players {")).Times(testing::Le(1)))
+      << "beside a neighbour";
 }
 
 TEST_F(WebClientTest, SaysOnceWhatIsRefused) {

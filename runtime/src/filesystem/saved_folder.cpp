@@ -29,7 +29,7 @@ Path StagingFolderOf(const Path& backup) {
 Path CopyBeside(Path folder) { return folder += " (a file that is about to get new contents)"; }
 
 // The lock file is never deleted: nobody could tell whether one that is about to go still keeps
-// others out.
+// others out. It has a byte in it while another copy of the program waits.
 Path LockFileOf(const Path& backup) { return backup.parent_path() / "locks" / backup.filename(); }
 
 // The folder's path without links, since open files are found by their paths. The folder itself may
@@ -142,28 +142,36 @@ bool SavedFolder::Recover(uint64_t patience_millis) {
 bool SavedFolder::TakeLocked(uint64_t patience_millis) {
   std::error_code error;
   fs::create_directories(lock_file_.parent_path(), error);
-  if (CreateEmptyFile(lock_file_)) {
-    lock_ = FileHandle::OpenExisting(lock_file_, FileAccess::kGenericWrite);
-  }
+  CreateEmptyFile(lock_file_);
+  lock_ = FileHandle::OpenExisting(lock_file_, FileAccess::kGenericWrite);
+  // A lock file that another user has left may be open to readers only. That is enough for a lock.
+  if (!lock_) lock_ = FileHandle::OpenExisting(lock_file_, FileAccess::kGenericRead);
   // Where there was no room to make the lock file, no other copy of the program holds it.
   if (!lock_ && fs::exists(lock_file_, error)) return false;
 
   const uint64_t deadline = thread::TickCountMillis() + patience_millis;
   while (lock_ && !lock_->Lock()) {
+    lock_->SetLength(1);
     if (platform::IsEnding() || thread::TickCountMillis() >= deadline) {
+      has_waited_in_vain_ = true;
       lock_.reset();
       return false;
     }
     thread::SleepMicros(10'000);
   }
+  has_waited_in_vain_ = false;
+  if (lock_) lock_->SetLength(0);
   fs::remove_all(StagingFolderOf(places_.backup), error);
   if (fs::exists(places_.backup, error) && !PutBackLocked()) return false;
   // The copy that had the folder last may have put other files in the places of those that are open
   // here.
-  for (const auto& [path, open_file] : open_files_) {
-    if (const std::shared_ptr<OpenFile> file = open_file.lock()) Reopen(*file);
-  }
+  ReopenFilesLocked();
   return true;
+}
+
+bool SavedFolder::IsWantedLocked() const {
+  HostFileInfo info;
+  return lock_ && lock_->GetInfo(&info) && info.size > 0;
 }
 
 bool SavedFolder::Commit(When when, uint64_t now) {
@@ -176,7 +184,12 @@ bool SavedFolder::Commit(When when, uint64_t now) {
   }
   if (!has_backup_ && missing_.empty()) return true;
   if (!IsDueLocked(when, now)) return false;
-  if (!missing_.empty() && !GiveUpMissingLocked(when)) return false;
+  if (IsSpoiledLocked()) {
+    if (when == When::kBetweenSaves) EndSpoiledSaveLocked();
+    return false;
+  }
+  std::erase_if(missing_, [&](const auto& file) { return PutBackFileLocked(file.first); });
+  if (!missing_.empty()) return false;
   if (!has_backup_) return true;
 
   // Only a guest that waits for the answer is kept from changing more.
@@ -193,6 +206,7 @@ bool SavedFolder::Commit(When when, uint64_t now) {
   }
   if (!is_synced || changes_ != changes) return false;
   if (has_backup_ && !DropBackupLocked()) return false;
+  committed_changes_ = changes_;
   lock_.reset();
   return true;
 }
@@ -207,20 +221,24 @@ bool SavedFolder::CommitChangesOf(const Writer& writer) {
 
 // A part that a file misses spoils the save in which it was refused, but no later one: for that,
 // the file is put back as the last commit left it.
-bool SavedFolder::GiveUpMissingLocked(When when) {
+bool SavedFolder::IsSpoiledLocked() const {
   const auto is_of_this_save = [&](const auto& file) {
     return std::ranges::any_of(
         file.second, [&](const MissingPart& part) { return part.change > spoiled_changes_; });
   };
-  if (changes_ == spoiled_changes_ || std::ranges::any_of(missing_, is_of_this_save)) {
-    if (when == When::kBetweenSaves) {
-      spoiled_changes_ = changes_;
-      first_change_millis_ = 0;
-    }
-    return false;
-  }
-  std::erase_if(missing_, [&](const auto& file) { return PutBackFileLocked(file.first); });
-  return missing_.empty();
+  return !missing_.empty() &&
+         (changes_ == spoiled_changes_ || std::ranges::any_of(missing_, is_of_this_save));
+}
+
+// The guest may still make up for what a spoiled save misses. But no other copy of the program
+// waits for that.
+void SavedFolder::EndSpoiledSaveLocked() {
+  spoiled_changes_ = changes_;
+  first_change_millis_ = 0;
+  // A folder that was made anew stays: putting it back could take it away from the guest.
+  if (is_made_anew_ || !IsWantedLocked() || !PutBackLocked()) return;
+  ReopenFilesLocked();
+  lock_.reset();
 }
 
 // Puts a file back as the last commit left it. One that is newer than the commit stays: the guest
@@ -242,10 +260,12 @@ SavedFolder::Path SavedFolder::InBackup(const Path& path) const {
 
 bool SavedFolder::IsDueLocked(When when, uint64_t now) const {
   if (when == When::kAsked) return true;
-  // A folder that was made anew is empty until the guest begins to save into it.
+  // A folder that was made anew is empty until the guest begins to save into it. Another copy of
+  // the program does not wait for that.
   std::error_code error;
   const bool is_empty = fs::is_empty(places_.folder, error);
-  if (error || (is_empty && is_made_anew_)) return false;
+  const bool is_wanted = when == When::kBetweenSaves && IsWantedLocked();
+  if (error || (is_empty && is_made_anew_ && !is_wanted)) return false;
 
   // A guest that was cut off at `now` may have gone on for a moment, and begun another save.
   if (now < last_change_millis_) return false;
@@ -322,7 +342,6 @@ bool SavedFolder::DropBackupLocked() {
     return false;
   }
   has_backup_ = is_made_anew_ = false;
-  committed_changes_ = changes_;
   fs::remove_all(dropped, error);
   return true;
 }
@@ -374,8 +393,10 @@ bool SavedFolder::PutBackLocked() {
 X_STATUS SavedFolder::ChangeLocked(Writer& writer, auto change, bool needs_backup) {
   if (is_ended_) return X_STATUS_ACCESS_DENIED;
   if (!has_backup_ && missing_.empty()) first_change_millis_ = 0;
+  // The guest would wait again for each of a save's many changes.
+  const uint64_t patience_millis = has_waited_in_vain_ ? 0 : kPatienceMillis;
   const bool can_change =
-      has_backup_ || (TakeLocked(kPatienceMillis) && (MakeBackupLocked() || !needs_backup));
+      has_backup_ || (TakeLocked(patience_millis) && (MakeBackupLocked() || !needs_backup));
   const X_STATUS status = can_change ? change() : X_STATUS_DISK_FULL;
   if (!has_backup_) lock_.reset();
   // The guest's wait for the disk is part of its save, and no pause in it.
@@ -482,6 +503,12 @@ std::shared_ptr<SavedFolder::OpenFile> SavedFolder::FindOpenFileLocked(const Pat
   std::erase_if(open_files_, [](const auto& each) { return each.second.expired(); });
   const auto found = open_files_.find(path);
   return found == open_files_.end() ? nullptr : found->second.lock();
+}
+
+void SavedFolder::ReopenFilesLocked() {
+  for (const auto& [path, open_file] : open_files_) {
+    if (const std::shared_ptr<OpenFile> file = open_file.lock()) Reopen(*file);
+  }
 }
 
 X_STATUS SavedFolder::Open(const Path& path, std::shared_ptr<OpenFile>* out_file) {

@@ -157,6 +157,10 @@ const GuestWrites& MemoryMirror::DrainWrites() {
   return drained_;
 }
 
+void MemoryMirror::ReportHostWrite(GuestRange range) {
+  memory_.ReportWrite(range.address, range.length, write_callback_);
+}
+
 // Copying a page that the guest has not committed would make the host find room for it, twice.
 void MemoryMirror::Prefill() {
   if (!mirror_ || prefill_next_ == kPageCount) return;

@@ -73,6 +73,9 @@ class MemoryMirror {
   // what is in use.
   void Prefill();
 
+  // After the host has written there itself: no write of the guest's, but news to all others that
+  // keep copies.
+  void ReportHostWrite(GuestRange range);
   void Forget(GuestRange range) { Forget(range.pages()); }
   void ClearPageBits() { Forget(GuestRange{0, kPhysicalMemorySize}); }
 

@@ -89,6 +89,11 @@ void ResourceTracker::InvalidateRange(uint32_t address, uint32_t length) {
   if (!resources_ || !length) return;
   const GuestRange range{address & kPhysicalAddressMask, length};
   resources_->resolves.Invalidate(range);
+  ForgetTexels(range);
+}
+
+void ResourceTracker::ForgetTexels(GuestRange range) {
+  resources_->mirror.ReportHostWrite(range);
   resources_->textures.Invalidate(range);
 }
 
@@ -190,9 +195,7 @@ void ResourceTracker::ResolveColor(const TextureFetchDesc& destination, const Re
   if (!resources_) return;
   const ResolvedColor resolved = resources_->resolves.CopyColor(destination, area, writes_before);
   if (!resolved.texture) return;
-  if (writeback) {
-    resources_->textures.Invalidate(resources_->writeback.ResolveWriteback(resolved, destination));
-  }
+  if (writeback) ForgetTexels(resources_->writeback.ResolveWriteback(resolved, destination));
   if (FLAGS(qx4_d3d9_dbg_framediff)) {
     DumpResolveComparison(resources_->device, *state_, *resolved.texture, destination);
   }

@@ -19,6 +19,7 @@
 namespace qx4::d3d9 {
 
 struct DeviceResources;
+struct GuestRange;
 struct TrackerState;
 
 class ResourceTracker {
@@ -96,6 +97,7 @@ class ResourceTracker {
   ~ResourceTracker();
 
   void DrainMemoryWrites();
+  void ForgetTexels(GuestRange range);
   void EvictUnusedResources();
 
   const std::unique_ptr<TrackerState> state_;

@@ -6,8 +6,8 @@
 //   - A commit has all that is new reach the disk, then takes the backup away in one step. There is
 //     none of a save in which a file misses something that the host has refused to take.
 //   - From the backup to the commit the folder belongs to one copy of the program; others wait. A
-//     backup that nobody works on any more comes back: at the end, at the next start, or before the
-//     folder is used again.
+//     backup that nobody works on any more comes back: at the end, at the next start, before the
+//     folder is used again, or when somebody waits for a save that the host has cut short.
 #pragma once
 
 #include <cstdint>
@@ -120,6 +120,7 @@ class SavedFolder {
   bool IsDueLocked(When when, uint64_t now) const;
   bool Sync(std::vector<Path>* out_lost) const;
   bool TakeLocked(uint64_t patience_millis);
+  bool IsWantedLocked() const;  // by another copy of the program
   bool MakeBackupLocked();
   bool DropBackupLocked();
   bool PutBackLocked();
@@ -128,12 +129,14 @@ class SavedFolder {
   void NoteChangeLocked(const Path& path, const MissingPart& part, X_STATUS status);
   void NoteCreationLocked(const Path& path, X_STATUS status);
   void ForgetMissingLocked(MissingParts& parts, uint64_t start, uint64_t end) const;
-  bool GiveUpMissingLocked(When when);
+  bool IsSpoiledLocked() const;
+  void EndSpoiledSaveLocked();
   bool PutBackFileLocked(const Path& path);
   Path InBackup(const Path& path) const;
   bool WriteHeader(std::string_view header) const;
   X_STATUS CopyOnWriteLocked(OpenFile& file, bool keep_contents) const;
   std::shared_ptr<OpenFile> FindOpenFileLocked(const Path& path);
+  void ReopenFilesLocked();
 
   const Places places_;
   const Path copy_;  // of a file that is about to be changed
@@ -144,6 +147,7 @@ class SavedFolder {
   bool has_backup_ = false;
   bool is_made_anew_ = false;         // since the last commit
   std::unique_ptr<FileHandle> lock_;  // keeps other copies of the program out
+  bool has_waited_in_vain_ = false;   // for one of them
   uint64_t changes_ = 0;
   uint64_t committed_changes_ = 0;
   uint64_t spoiled_changes_ = 0;      // up to the end of the last save that missed something

@@ -16,7 +16,6 @@ namespace web {
 namespace {
 
 constexpr auto kRetryWait = std::chrono::seconds(5);
-constexpr auto kRenewalPeriod = std::chrono::minutes(1);
 constexpr auto kLongestShutdown = std::chrono::seconds(2);
 constexpr int64_t kShutdownRetryMicros = 100'000;
 
@@ -65,7 +64,7 @@ struct Advert {
   // Whether the service has taken what it was told. A service that does not find a session of this
   // player may have forgotten the player too.
   bool Conclude(const HttpResponse& response) const {
-    if (response.status == kHttpNotFound && wanted.hosting) line.ForgetRegistration();
+    if (response.status == kHttpNotFound && wanted.hosting) line.DoubtRegistration();
     return response.succeeded();
   }
 
@@ -270,7 +269,7 @@ void LookForPlayer(const Line& line) {
   const Json address = {{"hostAddress", FormatIpv4(State().known_public_address)}};
   const HttpResponse response = line.Post("player find", "players/find", address);
   const std::optional<XLiveWebPlayer> found = ParsePlayerRecord(ParseJson(response.body));
-  if (found && found->xuid != line.player().xuid) line.ForgetRegistration(kRenewalPeriod);
+  if (found && found->xuid != line.player().xuid) line.DoubtRegistration();
   if (response.status != kHttpNotFound) return;
   line.ForgetRegistration();
   for (auto& [id, session] : State().standing) {

@@ -14,6 +14,7 @@ namespace web {
 namespace {
 
 constexpr uint32_t kShortestTimeoutMillis = 100;
+constexpr auto kDoubtPeriod = std::chrono::minutes(1);
 constexpr uint64_t kMachineIdBase = 0xFA00000000000000;
 
 std::string NormalizeApiAddress(std::string_view text) {
@@ -142,16 +143,24 @@ bool Line::Probe() const {
   if (!FLAGS(xlive_web_enabled)) {
     state.registered.reset();
     state.last.Store(0, "disabled");
-    state.is_away = false;  // nobody knows
+    state.is_away = false;  // or nothing that stands there would be taken back
     return false;
   }
   return AskPublicAddress() && (state.registered == player_ || Register());
 }
 
-void Line::ForgetRegistration(Clock::duration age) const {
+void Line::ForgetRegistration() const {
+  const Turn turn;
+  if (turn) State().registered.reset();
+}
+
+void Line::DoubtRegistration() const {
   XLiveWebClientState& state = State();
   const Turn turn;
-  if (turn && Clock::now() - state.registered_at >= age) state.registered.reset();
+  const Clock::time_point now = Clock::now();
+  if (!turn || now - state.doubted_at < kDoubtPeriod) return;
+  state.doubted_at = now;
+  state.registered.reset();
 }
 
 bool Line::AskPublicAddress() const {
@@ -185,8 +194,7 @@ bool Line::Register() const {
 
   state.last.Store(response.status, "");
   state.registered = player_;
-  state.registered_at = Clock::now();
-  state.looked_at = state.registered_at;
+  state.looked_at = Clock::now();
   state.is_away = false;
   state.is_outage_logged = false;
   ZUB_REQUEST_LOG(INFO, "XLive web /players registered {} ({:016X})", player_.gamertag,

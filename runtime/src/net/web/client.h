@@ -87,7 +87,7 @@ struct XLiveWebClientState {
   const std::unique_ptr<thread::Mutant> turn = thread::Mutant::Create(false);
   platform::HttpClient http{"Quorvyn XLive/0.1"};
   std::optional<Player> registered;
-  Clock::time_point registered_at;
+  Clock::time_point doubted_at;  // whether the service still knows him
   uint32_t local_address = 0;
   std::string public_address;
   bool is_outage_logged = false;
@@ -132,8 +132,10 @@ class Line {
   // The same, but asks for the public address in any case: it may be another by now, and a service
   // that was away may be back.
   bool Probe() const;
-  // The next Connect registers the player anew, if he has been registered for that long.
-  void ForgetRegistration(Clock::duration age = {}) const;
+  // The next Connect registers the player anew.
+  void ForgetRegistration() const;
+  // The same, but once a minute: for signs that may mean something else, and then stay.
+  void DoubtRegistration() const;
 
   // The path is relative to the service's address. Records what becomes of the request: one that
   // gets no answer means that the service is away. While it is, no request is sent.

@@ -24,7 +24,7 @@ struct BindingCounts {
       : textures(shader ? static_cast<uint32_t>(shader->host_texture_bindings().size()) : 0),
         samplers(shader ? static_cast<uint32_t>(shader->host_sampler_bindings().size()) : 0) {}
 
-  // 15 bits.
+  // Both counts in 15 bits.
   uint32_t Key() const { return textures | samplers << 8; }
 
   uint32_t textures;

@@ -81,7 +81,7 @@ class RootSignatures {
 
   bool Initialize();
 
-  // Any thread, for shaders that have been translated. Null on failure.
+  // Any thread may call this, for shaders that have been translated. Null on failure.
   ID3D12RootSignature* GetRootSignature(const DxbcShader& vertex_shader,
                                         const DxbcShader* pixel_shader, bool tessellated);
   // For the title's precompiled shaders. Null without bindless resources.

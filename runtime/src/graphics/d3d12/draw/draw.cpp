@@ -99,6 +99,7 @@ bool D3D12CommandProcessor::IssueDraw(PrimitiveType primitive_type, uint32_t ind
     return true;
   }
   occlusion_queries_->MakeRoom();
+  memexport_readback_->SettleBesideGuestWrites();
   if (draw.uses_memexport) MakeRoomForExports(draw);
   if (!BeginSubmission(true)) return DropDraw(draw, "BeginSubmission failed");
   return RecordDraw(draw);
@@ -157,8 +158,7 @@ bool D3D12CommandProcessor::RecordDraw(Draw& draw) {
   const PipelineCache::Pipeline* pipeline = pipeline_cache_->ConfigurePipeline(draw, translations);
   if (!pipeline) return DropDraw(draw, "pipeline configuration failed");
   if (!pipeline->root_signature || (!pipeline->state && FLAGS(async_shader_compilation))) {
-    // One that could not be made will never be there.
-    frame_lacks_draws_ |= pipeline_cache_->HasPendingPipelineCreations();
+    lacks_draws_ = true;
     return SkipDraw(draw, "async pipeline compilation pending");
   }
   if (debug_markers_ && pipeline->description.is_native) MarkNativeDraw(draw);
@@ -226,7 +226,7 @@ bool D3D12CommandProcessor::BindState(Draw& draw, const std::atomic<ID3D12Pipeli
     OnConstantsWritten(reg::SHADER_CONSTANT_FETCH_00_0, xenos::kTextureFetchConstantWords);
   }
   texture_cache_->RequestTextures(draw.used_texture_mask);
-  // Only now, since loading textures takes pipelines of its own.
+  // The pipeline is bound after the textures are loaded, since loading binds pipelines of its own.
   recorder_.BindGuestPipeline(pipeline);
 
   stage.Next("D3D12.IssueDraw.ViewportState");

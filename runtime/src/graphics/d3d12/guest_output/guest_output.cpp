@@ -152,7 +152,7 @@ bool GuestOutput::EnsureFxaaTexture(ui::PixelSize size) {
   return static_cast<bool>(fxaa_texture_);
 }
 
-// All at once, so that a shortage is known before anything is recorded.
+// Allocates all descriptors at once, so that a shortage is known before anything is recorded.
 std::optional<GuestOutput::Descriptors> GuestOutput::AllocateDescriptors(const Swap& swap,
                                                                          GammaRampKind gamma,
                                                                          bool use_fxaa) {

@@ -34,10 +34,11 @@ class GuestOutput {
 
   GammaRampBuffer& gamma_ramp() { return gamma_ramp_; }
 
-  // Once a process: the front buffer has not got the scale that is drawn with.
+  // Warns, once in a process, that the front buffer does not have the scale at which the game is
+  // drawn.
   void WarnOfUnscaledSource(const Swap& swap);
 
-  // When it fills `output`, it also ends the frame.
+  // Fills `output` with the frame. When it succeeds, it also ends the frame.
   Result Refresh(const Swap& swap, ID3D12Resource* output, const GammaRamps& ramps,
                  SwapPostEffect effect);
 

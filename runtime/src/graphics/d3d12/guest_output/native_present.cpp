@@ -97,7 +97,7 @@ bool NativePresent::TryCopy(const Swap& swap, ID3D12Resource* output, Mode mode,
   const bool is_swizzle_default = swizzle == D3D12_DEFAULT_SHADER_4_COMPONENT_MAPPING;
   const bool can_copy = !use_fxaa && Covers(from, swap.output_size) && Covers(to, swap.output_size);
 
-  // The texture itself may be typeless.
+  // The view's format counts, since the texture itself may be typeless.
   if (can_copy && is_swizzle_default && swap.view.Format == kGuestOutputFormat &&
       to.Format == kGuestOutputFormat) {
     if (direct_copies_.Next() && logs) {
@@ -151,7 +151,8 @@ std::optional<DescriptorRun> NativePresent::TryAllocateGammaDescriptors(const Sw
   return descriptors;
 }
 
-// Nobody binds the other heaps again: the submission ends with the swap.
+// Binds a heap of its own. Nobody needs the other heaps again, because the submission ends with the
+// swap.
 std::optional<DescriptorRun> NativePresent::AllocateDescriptors(uint32_t count) {
   const auto reservation = descriptor_pages_.Request(processor_.submission_current(), count);
   if (!reservation) return std::nullopt;

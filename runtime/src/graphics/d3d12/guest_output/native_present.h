@@ -24,12 +24,12 @@ class NativePresent {
 
   bool Initialize();
   void OnSubmissionCompleted();
-  // While the GPU is idle.
+  // Called while the GPU is idle.
   void ClearCache() { descriptor_pages_.ReleaseAllPages(); }
 
-  // True when it has filled `output` and ended the frame.
+  // Tries the short cuts. True when `output` is filled and the frame has ended.
   bool TryPresent(const Swap& swap, ID3D12Resource* output, GammaRampKind gamma, bool use_fxaa);
-  // Three for a gamma pass without FXAA, in a heap that is then bound.
+  // Allocates the three descriptors of a gamma pass without FXAA, in a heap that is then bound.
   std::optional<DescriptorRun> TryAllocateGammaDescriptors(const Swap& swap, GammaRampKind gamma);
 
  private:

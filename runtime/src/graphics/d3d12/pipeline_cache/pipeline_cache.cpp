@@ -33,7 +33,7 @@ std::span<const uint8_t> CodeOf(const Translation& translation, bool is_native) 
   return GetQx4NativeDxilBlob(translation.shader().ucode_data_hash())->container;
 }
 
-// What is missed most in the picture comes first.
+// Pipelines whose draws are missed most in the picture come first.
 uint32_t CreationPriority(const PipelineCache::Pipeline& pipeline, uint32_t written_targets) {
   if (!pipeline.shaders.pixel) return pipeline.description.depth_write;
   const Shader& shader = pipeline.shaders.pixel->shader();
@@ -136,8 +136,8 @@ const PipelineCache::Pipeline* PipelineCache::ConfigurePipeline(const Draw& draw
   return pipeline->root_signature ? pipeline : nullptr;
 }
 
-// Asynchronously made ones have no draws yet, and others may have been queued before the setting
-// was changed.
+// Draws of this submission need their pipelines, unless pipelines are made asynchronously: then
+// draws without one were left out. Some may have been queued before the setting was changed.
 void PipelineCache::EndSubmission() {
   if (!FLAGS(async_shader_compilation)) AwaitCreations();
 }
@@ -194,7 +194,8 @@ void PipelineCache::QueueCreation(Pipeline& pipeline, uint32_t written_targets) 
       [this, &pipeline](TranslationTools& tools) { Create(pipeline, tools, true); });
 }
 
-// Once. Whoever comes second waits for it: a draw may need at once what an earlier one has queued.
+// Creates a pipeline once. Whoever comes second waits for the first: a draw may need at once what
+// an earlier one has queued.
 void PipelineCache::Create(Pipeline& pipeline, TranslationTools& tools, bool is_queued) {
   std::call_once(pipeline.creation, [&] {
     if (!Translate(pipeline.shaders, tools, is_queued)) return;

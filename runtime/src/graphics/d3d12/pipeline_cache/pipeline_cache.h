@@ -44,25 +44,26 @@ class PipelineCache {
     std::once_flag creation;
     // Null until the shaders have been translated. It is set before the state.
     std::atomic<ID3D12RootSignature*> root_signature = nullptr;
-    // Null until it has been created, and for good when that has failed.
+    // Null until the state object has been created, and for good when that has failed.
     std::atomic<ID3D12PipelineState*> state = nullptr;
   };
 
   PipelineCache(D3D12CommandProcessor& processor, RootSignatures& root_signatures);
 
-  // The words are the guest's. A shader that is known keeps its type.
+  // `microcode` is in the guest's byte order. A shader that is known keeps its type.
   D3D12Shader* FindOrCreateShader(xenos::ShaderType type, std::span<const be_u32> microcode);
   void AnalyzeShader(Shader& shader) {
     if (!shader.is_ucode_analyzed()) shader.AnalyzeUcode(compiler_.own_tools().disassembly);
   }
 
-  // They need not have been made yet.
+  // The translations that a draw needs. They need not have been made yet.
   Translations FindTranslations(const Draw& draw);
-  // Null when the draw cannot be drawn. Another thread may still be working on it.
+  // The draw's pipeline, which another thread may still be creating. Null when the draw cannot be
+  // drawn.
   const Pipeline* ConfigurePipeline(const Draw& draw, Translations translations);
 
-  bool HasPendingPipelineCreations() { return creation_queue_.HasJobs(); }
-
+  // Afterwards every pipeline has been created, or has failed.
+  void AwaitCreations();
   // Before the draws of a submission are given to the GPU.
   void EndSubmission();
 
@@ -92,8 +93,6 @@ class PipelineCache {
                                          Translations translations);
   void QueueCreation(Pipeline& pipeline, uint32_t written_targets);
   void Create(Pipeline& pipeline, TranslationTools& tools, bool is_queued);
-  // Afterwards every pipeline has been created, or has failed.
-  void AwaitCreations();
   void CreateStateObject(Pipeline& pipeline);
 
   void LoadShaders(std::span<const StoredShader> stored,
@@ -115,7 +114,7 @@ class PipelineCache {
 
   uint32_t storage_generation_ = 0;
   std::unique_ptr<ShaderStorage> storage_;  // changes only while the queue is empty
-  // The last, so that its threads end before what they use.
+  // The last member, so that its threads end before what they use.
   CreationQueue creation_queue_;
 };
 

@@ -108,7 +108,7 @@ struct PipelineDescription {
 };
 static_assert(sizeof(PipelineDescription) == 64);
 
-// All but the shaders' modifications.
+// Fills in all but the shaders' modifications.
 PipelineDescription DescribePipeline(const RegisterFile& regs, const Draw& draw, bool edram_is_rov);
 
 // Nothing for a pipeline without a geometry shader.

@@ -25,8 +25,8 @@ namespace util = ui::d3d12::util;
 using ui::d3d12::D3D12Provider;
 using Writes = EdramBuffer::Writes;
 
-// Its shaders are not trusted with stencil, which leaves eight more draws for each transfer of
-// depth.
+// On this vendor's devices shaders are not trusted to write stencil. That takes eight more draws
+// for each transfer of depth.
 constexpr uint32_t kIntelVendorId = 0x8086;
 
 RenderTargetPath ChoosePath(const D3D12Provider& provider) {
@@ -44,7 +44,7 @@ bool HasTwoSamples(ID3D12Device* device, DXGI_FORMAT format) {
          levels.NumQualityLevels;
 }
 
-// For every view that is drawn to.
+// Whether the device has targets of two samples, for every format that is drawn to.
 bool HasTwoSamples(ID3D12Device* device, const RenderTargetSettings& settings) {
   for (uint32_t format = 0; format < std::size(xenos::kColorTargetComponentCount); ++format) {
     const TargetFormats color = TargetFormatsOf({false, format}, settings);
@@ -157,6 +157,11 @@ void D3D12RenderTargetCache::OnSubmissionCompleted() {
   parts_->transfers.OnSubmissionCompleted();
 }
 
+void D3D12RenderTargetCache::ClearCache() {
+  parts_->resolved_picture.Forget();
+  DropUnownedRenderTargets();
+}
+
 bool D3D12RenderTargetCache::Update(bool is_rasterization_done,
                                     reg::DepthControl normalized_depth_control,
                                     uint32_t normalized_color_mask, const Shader& vertex_shader,
@@ -182,7 +187,8 @@ bool D3D12RenderTargetCache::Update(bool is_rasterization_done,
 }
 
 void D3D12RenderTargetCache::MakeTransferPipelines(TransferPipelineKey key) {
-  parts_->transfers.pipelines().Prepare(key);
+  // The key comes from a file, which may be another path's.
+  if (path_ == RenderTargetPath::kRtvDsv) parts_->transfers.pipelines().Prepare(key);
 }
 
 void D3D12RenderTargetCache::RequestInterlockBarrier() {
