@@ -169,14 +169,18 @@ std::optional<UserData> Renderer::Session::TakeUserData(const DrawStateSnapshot&
   if (!layout) return drop("no vertex layout");
 
   std::vector<uint8_t>& host_vertices = recording_.user_arrays.Next();
-  UserData data = {.layout = layout, .vertices = &host_vertices, .vertex_count = vertices.count};
+  const std::optional<SplitStrips> strips = indices ? draw.split_strips() : std::nullopt;
+  UserData data = {.primitives = PrimitivesOf(draw.range.primitive_type, draw.range.count, strips),
+                   .layout = layout,
+                   .vertices = &host_vertices,
+                   .vertex_count = vertices.count};
   data.stride = tracker.ConvertUserVertices(vertices.address, vertices.count, vertices.stride,
                                             *layout, host_vertices);
   if (!data.stride) return drop("its call brings no vertices");
   if (!indices) return data;
 
   std::vector<uint8_t>& host_indices = recording_.user_arrays.Next();
-  if (!tracker.CopyUserIndices(indices->address, draw.range.count, indices->index_size,
+  if (!tracker.CopyUserIndices(indices->address, draw.range.count, indices->index_size, strips,
                                host_indices)) {
     return drop("its call brings no indices");
   }

@@ -30,12 +30,12 @@ struct DeviceResources {
   VertexBuffers vertex_buffers{device, state};
   IndexBuffers index_buffers{device, state};
 
-  Surfaces surfaces{device, format_support.has_intz()};
-  Resolves resolves{device, state, mirror};
-  Writeback writeback{device};
-
   TextureCache textures{device, state, mirror, format_support, white_texture.Get()};
   LargestTextures largest_textures{state, white_texture.Get()};
+
+  Surfaces surfaces{device, format_support.has_intz()};
+  Resolves resolves{device, state, mirror, textures};
+  Writeback writeback{device};
 };
 
 }  // namespace qx4::d3d9

@@ -64,6 +64,8 @@ class MemoryMirror {
   // For the destination of a resolve, when the guest asks for it: another thread may read
   // meanwhile. Returns how many writes have been noted before.
   uint64_t WatchResolve(GuestRange range);
+  // Whether the guest has written there since `count_before`, in writes that are not drained yet.
+  bool HasPendingWrite(uint64_t count_before, GuestRange range);
 
   // Once a frame. The result is good until the next call.
   const GuestWrites& DrainWrites();
@@ -74,7 +76,8 @@ class MemoryMirror {
   // After the host has written there itself: no write of the guest's, but news to all others that
   // keep copies.
   void ReportHostWrite(GuestRange range);
-  void ClearPageBits() { Forget({0, kPageCount}); }
+  void Forget(GuestRange range) { Forget(range.pages()); }
+  void ClearPageBits() { Forget(GuestRange{0, kPhysicalMemorySize}); }
 
   // Up to 255.
   uint32_t WritesToPage(uint32_t page) const { return page < kPageCount ? page_writes_[page] : 0; }

@@ -43,6 +43,7 @@ struct IndexBufferDesc {
 
 struct IndexedVertices {
   IDirect3DIndexBuffer9* indices = nullptr;
+  uint32_t first_index = 0;
   ItemRange vertices;  // that the drawn ones name
 };
 

@@ -6,9 +6,11 @@
 
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <vector>
 
 #include "d3d9/resources/geometry/vertex_layout.h"
+#include "d3d9/resources/primitives.h"
 #include "d3d9/resources/requests.h"
 #include "d3d9/resources/resource_profile.h"
 #include "d3d9/texture_fetch.h"
@@ -43,7 +45,8 @@ class ResourceTracker {
   // The buffers hold at least what is about to be drawn.
   StreamBuffer GetVertexBuffer(const VertexStreamDesc& desc, uint32_t stream,
                                const VertexLayout& layout, ItemRange drawn);
-  IndexedVertices GetIndexBuffer(const IndexBufferDesc& desc, ItemRange drawn);
+  IndexedVertices GetIndexBuffer(const IndexBufferDesc& desc, ItemRange drawn,
+                                 const std::optional<SplitStrips>& strips = {});
   VertexStreamDesc last_vertex_source() const;
 
   // Geometry that a draw's call brings along. The recording thread calls these, also while another
@@ -55,7 +58,7 @@ class ResourceTracker {
   uint32_t ConvertUserVertices(uint32_t address, uint32_t count, uint32_t stride,
                                const VertexLayout& layout, std::vector<uint8_t>& out);
   bool CopyUserIndices(uint32_t address, uint32_t count, uint32_t index_size,
-                       std::vector<uint8_t>& out);
+                       const std::optional<SplitStrips>& strips, std::vector<uint8_t>& out);
 
   // Textures.
   IDirect3DBaseTexture9* GetTexture(const TextureFetchDesc& fetch, uint32_t sampler);

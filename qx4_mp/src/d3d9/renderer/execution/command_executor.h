@@ -58,7 +58,7 @@ class CommandExecutor {
   // False when a debugging aid hides the draw.
   bool ApplyRenderStates(const DrawStateSnapshot& draw);
   template <class Call>
-  HRESULT IssueDraw(const DrawStateSnapshot& draw, Call call);
+  HRESULT IssueDraw(const DrawStateSnapshot& draw, Primitives primitives, Call call);
 
   IDirect3DDevice9Ex& device_;
   const uint32_t max_anisotropy_;

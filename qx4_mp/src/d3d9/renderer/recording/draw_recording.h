@@ -34,6 +34,7 @@ struct VertexDrawCommand {
 // Geometry that a draw's call has brought along, as the device takes it. The guest may rewrite its
 // own at once.
 struct UserData {
+  Primitives primitives;
   const VertexLayout* layout;
   const std::vector<uint8_t>* vertices;
   uint32_t vertex_count;

@@ -4,6 +4,7 @@
 
 #include <array>
 #include <cstdint>
+#include <optional>
 #include <span>
 
 #include "d3d9/guest_library.h"
@@ -53,12 +54,15 @@ struct DrawStateSnapshot {
   }
   VertexStreamDesc stream(uint32_t index) const;
   bool blend_enabled() const;
+  // Only for a draw with indices.
+  std::optional<SplitStrips> split_strips() const;
 
   DrawRange range;
   std::array<TextureFetchWords, kSamplerCount> texture_fetch;
   std::array<GuestVertexFetch, kStreamCount> vertex_fetch;
   PerStage<Shader> shaders;  // without a vertex shader's record the draw is dropped
   IndexBufferDesc indices;
+  uint32_t reset_index;  // `cull` says whether it counts
   uint32_t vertex_declaration;
   StreamStrides stream_strides;
   ViewportTransform viewport;

@@ -29,7 +29,7 @@ class VertexBuffers {
   }
 
  private:
-  struct Entry : ArrayCopy<IDirect3DVertexBuffer9, 256> {
+  struct Entry : ArrayCopy<IDirect3DVertexBuffer9> {
     uint32_t bytes() const { return capacity() * stride; }
 
     uint32_t stride = 0;

@@ -255,6 +255,7 @@ void TextureCache::RedecodeAll() {
 }
 
 void TextureCache::Invalidate(GuestRange range) {
+  mirror_.Forget(range);
   entries_.ForEach([&](uint64_t, TextureCacheEntry& entry) {
     if (!entry.source.Overlaps(range) && !entry.chain.Overlaps(range)) return;
     entry.dirty = true;

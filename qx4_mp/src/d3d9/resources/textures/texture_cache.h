@@ -46,6 +46,7 @@ class TextureCache {
   IDirect3DBaseTexture9* GetCubeTexture(const TextureFetchDesc& fetch, uint32_t sampler);
 
   void ApplyWrites(const GuestWrites& writes);
+  // For what has changed unseen, or since the frame began.
   void Invalidate(GuestRange range);
   void Evict(uint64_t oldest_kept_frame);
 
