@@ -31,7 +31,8 @@ enum class Change { kNothing, kEverything, kSkipped };
 // What the guest does between two frames.
 enum class Guest { kReads, kRewritesVertices };
 
-// With every draw change a matrix, a colour, two textures, the vertex buffer and the blending.
+// kEverything changes a matrix, a colour, two textures, the vertex buffer and the blending with
+// every draw.
 void AddDraws(GuestScene& scene, Change change, bool indexed) {
   constexpr std::array<be_u16, 6> kQuad = {0, 1, 2, 2, 1, 3};
   scene.Write(GuestScene::kIndices, kQuad);

@@ -36,7 +36,7 @@ void Report(benchmark::State& state, const char* other_thread, double its_second
   state.counters[other_thread] = {its_seconds / kDraws, benchmark::Counter::kAvgIterations};
 }
 
-// What the submission has uploaded, if it uses no page twice.
+// How many bytes the submission has uploaded, provided that it uses no page twice.
 struct Uploads : graphics::SharedMemory {
   static uint32_t Bytes(const graphics::SharedMemory& memory) {
     const PageBitmap& pages = (memory.*&Uploads::used_pages)();
@@ -101,7 +101,7 @@ void Packets(benchmark::State& state) {
   double seconds = 0;
   double uploaded = 0;
   const auto frame = [&] {
-    // As the guest does, through a view that is watched.
+    // The meshes change as a guest changes them, through a view that is watched.
     auto* const guest = scene.kernel.memory.TranslateVirtual<volatile uint32_t>(0xA0000000);
     for (uint32_t i = 0; i < kMeshes; i += kMeshesPerChange) {
       guest[(kFirstMesh + i * kMeshSize) / 4] = 0;
@@ -131,7 +131,7 @@ void Packets(benchmark::State& state) {
   state.counters["megabytes"] = {uploaded / 1e6, benchmark::Counter::kAvgIterations};
 }
 
-// A process has one renderer, once.
+// Made once, since a process has only one renderer.
 struct GameScene : LibraryScene {
   using Mesh = std::array<Vertex, kMeshSize / sizeof(Vertex)>;
 

@@ -52,7 +52,8 @@ void FrameOf2000Draws(benchmark::State& state) {
 }
 BENCHMARK(FrameOf2000Draws)->Arg(8)->Arg(32)->Unit(benchmark::kMicrosecond);
 
-// A frame reads each index buffer once, and finds it in no cache: as with the most buffers here.
+// Most index buffers are read once in a frame, and lie in no cache by then. So there are rounds
+// over many buffers, beside those over one.
 constexpr int64_t kOneBuffer = 1;
 constexpr int64_t kManyBuffers = 256;
 constexpr uint32_t kBufferStride = 1 << 20;
@@ -72,7 +73,8 @@ BENCHMARK(Memcpy)
     ->ArgsProduct({{128 << 10, 256 << 10, 384 << 10, 768 << 10}, {kOneBuffer, kManyBuffers}})
     ->Args({kUploadSize, kOneBuffer});
 
-// Counts the bytes that are written. Strips have a reset index every 100, and the other types none.
+// The rate is that of the bytes that are written. Strips have a reset index every 100, and the
+// other types none.
 template <xenos::PrimitiveType kType, class Index>
 void Convert(benchmark::State& state) {
   memory::Memory& memory = TheConsole().kernel.memory;

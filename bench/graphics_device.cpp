@@ -88,7 +88,7 @@ BENCHMARK_CAPTURE(TranslatedSmallDraws, Bindless, true)
     ->Unit(benchmark::kMillisecond)
     ->UseRealTime();
 
-// Its processor time is that of the calls.
+// The processor time is that of the calls alone.
 void SmallDrawsOfDirect3D9(benchmark::State& state) {
   Device9& device = Device9::Get();
   const std::vector<uint8_t> places = MakePlaces();

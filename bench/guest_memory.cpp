@@ -25,7 +25,7 @@ Memory& GuestMemory() {
   return memory;
 }
 
-// 16 MiB of physical memory in use.
+// The address of 16 MiB of physical memory that are in use.
 uint32_t PhysicalBlock() {
   static const uint32_t address = [] {
     uint32_t result;

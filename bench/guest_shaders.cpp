@@ -54,7 +54,7 @@ std::string Lighting(uint32_t lights) {
   return text + "max oC0.xyz, r4, r4\n + maxs oC0.w, r1.ww";
 }
 
-// 202 instructions.
+// The shader has 202 instructions.
 void AnalyzeAndTranslate(benchmark::State& state, bool rov) {
   const std::vector<uint32_t> ucode = microcode::Assemble(Lighting(12));
   DxbcShaderTranslator translator({.rov_edram = rov});
@@ -87,7 +87,7 @@ DrawState LitScene() {
   return scene;
 }
 
-// With all its levels.
+// A texture of noise, with all its levels.
 platform::ComPtr<ID3D12Resource> CreateNoise(test_device::TestDevice& gpu) {
   auto desc = test_device::TextureDesc(DXGI_FORMAT_R8G8B8A8_UNORM, kTextureSize, kTextureSize);
   desc.MipLevels = std::bit_width(kTextureSize);

@@ -11,7 +11,7 @@
 
 namespace {
 
-// Not on the UI thread, which runs the pump that a poll asks for.
+// Polls on another thread than the UI thread, which runs the pump that a poll asks for.
 void PollState(benchmark::State& state, uint32_t key_catchers) {
   zub::cvar::SetFlagByName("mnk_mode", "true");
   zub::test::ConsoleWithInput console;

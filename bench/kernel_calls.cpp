@@ -83,7 +83,8 @@ void StandardMutex(benchmark::State& state) {
 }
 BENCHMARK(StandardMutex)->UseRealTime();
 
-// NtSetEvent to a guest thread that waits, and its answer the same way: two wake-ups.
+// An NtSetEvent wakes a guest thread that waits, and that thread answers the same way: two
+// wake-ups.
 void WakeGuestThreadAndBack(benchmark::State& state) {
   const RecompiledFunction set_event = Kernel().FindExport("NtSetEvent");
   const RecompiledFunction wait = Kernel().FindExport("NtWaitForSingleObjectEx");

@@ -50,7 +50,8 @@ struct Console {
   zub::test::GuestKernel kernel;
 };
 
-// Of `main`: the bridge's thread has to end before the libraries that it calls do.
+// Made and destroyed in `main`, because the bridge's thread has to end before the libraries that it
+// calls do.
 std::optional<Console> console;
 
 // The yardsticks run on a guest thread too: a process with one thread has cheaper system calls.
@@ -80,7 +81,7 @@ void BareDatagram(benchmark::State& state) {
 }
 BENCHMARK(BareDatagram)->UseRealTime();
 
-// As guest code calls it: nothing but the registers.
+// Calls an export as guest code does: nothing but registers are set.
 template <class... Arguments>
 void CallExport(RecompiledFunction handler, PPCContext& context, uint8_t* base,
                 Arguments... arguments) {

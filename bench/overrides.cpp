@@ -13,7 +13,7 @@
 namespace sample {
 namespace {
 
-// Its thread calls the sample's functions as the sample does.
+// The sample's program, with a thread that calls its functions as the sample does.
 struct Game {
   Game() { cpu = {&thread.context(), program.memory.virtual_membase()}; }
 

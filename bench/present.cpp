@@ -63,7 +63,7 @@ BENCHMARK_CAPTURE(PaintFrame, 1080p, kScreen, false)->UseRealTime();
 BENCHMARK_CAPTURE(PaintFrame, 720p_scaled, PixelSize{1280, 720}, false)->UseRealTime();
 BENCHMARK_CAPTURE(PaintFrame, 1080p_dithered, kScreen, true)->UseRealTime();
 
-// By a draw, since the frame and the screen have different formats.
+// The yardstick copies the frame by a draw, since frame and screen have different formats.
 void CopyFrame(benchmark::State& state) {
   constexpr DXGI_FORMAT kScreenFormat = DXGI_FORMAT_B8G8R8A8_UNORM;
   TestDevice device;

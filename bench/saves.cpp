@@ -21,7 +21,7 @@ using zub::system::xam::XCONTENT_RECORD;
 
 constexpr uint32_t kSaveCount = 1000;
 
-// They go with the program.
+// The saved games, which are deleted when the program ends.
 struct Saves {
   Saves() {
     const uint64_t xuid = guest.kernel_state->user_profile()->xuid();

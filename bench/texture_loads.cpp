@@ -25,7 +25,7 @@ void SetTexture(uint32_t fetch_constant, const test::GuestTexture& texture) {
   Gpu().Execute();
 }
 
-// As after a resolve: the data is in the GPU's memory already.
+// Loads a texture whose data is in the GPU's memory already, as after a resolve.
 void Load(benchmark::State& state, xenos::TextureFormat format) {
   const test::GuestTexture texture{
       .format = format, .width = kSize, .height = kSize, .endian = xenos::Endian::k8in32};
@@ -58,7 +58,7 @@ void Copy(benchmark::State& state, xenos::TextureFormat format) {
 BENCHMARK_CAPTURE(Copy, 8888, k_8_8_8_8)->Unit(benchmark::kMillisecond)->UseRealTime();
 BENCHMARK_CAPTURE(Copy, DXT5, k_DXT4_5)->Unit(benchmark::kMillisecond)->UseRealTime();
 
-// The argument: whether each of the four has another texture than in the draw before.
+// The argument says whether each of the four textures is another one than in the draw before.
 void RequestFour(benchmark::State& state) {
   constexpr uint32_t kCount = 4;
   constexpr uint32_t kTextures = 64;

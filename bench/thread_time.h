@@ -15,7 +15,7 @@ inline double ThreadSeconds() {
   return now.tv_sec + now.tv_nsec * 1e-9;
 }
 
-// Of all that have the name, up to when they last went to sleep.
+// The time of all threads with that name, up to when they last went to sleep.
 inline double SecondsOfThreads(std::string_view name) {
   double seconds = 0;
   for (const auto& thread : std::filesystem::directory_iterator("/proc/self/task")) {

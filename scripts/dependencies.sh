@@ -4,7 +4,7 @@ deps=${XDG_CACHE_HOME:-~/.cache}/qx4_mp/deps
 
 say() { echo "setup: $*"; }
 
-# install_packages <package> ...: those of the distribution's that are missing.
+# install_packages <package> ...: installs those of the distribution's packages that are missing.
 install_packages() {
   local package missing=() as_root
   as_root=$([ "$(id -u)" = 0 ] || echo sudo)
@@ -30,7 +30,8 @@ install_packages() {
 apt_of_suite() {
   local mirror
   mirror=$(apt-get indextargets --format '$(SITE)' 'Origin: Debian' 'Label: Debian' | head -1)
-  # Without package lists nothing tells whose a source is.
+  # Without package lists nothing tells which source is the distribution's, so the first one is
+  # taken.
   [ "$mirror" ] || mirror=$(apt-get indextargets --no-release-info --format '$(SITE)' |
     sed -n '/security/!{p;q}')
   mkdir -p apt/lists/partial

@@ -8,7 +8,7 @@
 
 namespace bench {
 
-// What the guest's shaders come as: blocks, and jumps from each to the next.
+// A shader as the guest's are translated: blocks, and jumps from each to the next.
 inline std::vector<uint8_t> MakeOperations() {
   std::string text =
       "dcl_constantbuffer cb0[4]\ndcl_input_ps v0.xy linear\ndcl_output o0.xyzw\ndcl_temps 3\n"

@@ -45,7 +45,7 @@ inline constexpr RecompiledFunction Item_IsVisible = zub_82356A10;
 inline constexpr RecompiledFunction Item_CanFocus = zub_82356AB0;
 inline constexpr RecompiledFunction Dvar_SetFromBool = zub_82376610;
 
-// Words that hold a variable's address, once it is registered.
+// Addresses of words that hold a variable's address, once that is registered.
 inline constexpr uint32_t kDrawFpsDvar = 0x82639ED8;
 inline constexpr uint32_t kDrawFpsLabelsDvar = 0x8264B540;
 inline constexpr uint32_t kDisplayScaledDvar = 0x84176418;
@@ -146,7 +146,7 @@ struct MenuCursors {
 };
 
 struct Menu {
-  // The game paints the menus with it and those without in two passes.
+  // The game paints its menus in two passes: those with this flag in the second.
   static constexpr uint32_t kSecondPassFlag = 0x00400000;
 
   be_u32 cursors;
@@ -154,7 +154,7 @@ struct Menu {
   be_u32 flags;
   uint8_t unknown_4C[0x68];
   be_u32 item_count;
-  be_u32 items;  // of their addresses
+  be_u32 items;  // the address of an array of their addresses
 };
 static_assert(offsetof(Menu, flags) == 0x48);
 static_assert(offsetof(Menu, item_count) == 0xB4);

@@ -38,7 +38,7 @@ inline bool CallAside(RecompiledFunction function, const PPCContext& ctx, uint8_
   }
   if (f1) scratch.f[1].f64 = *f1;
   if (!zub::guest::CallGuest(function, scratch, base)) return false;
-  // The host's control register is not part of the copy.
+  // The host's floating-point control register is not part of the copy, so it is set back.
   if (scratch.mxcsr != ctx.mxcsr) zub::guest::SetFloatingPointControl(scratch, ctx.mxcsr);
   if (result) *result = scratch.r3.u32;
   return true;

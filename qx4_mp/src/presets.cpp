@@ -104,7 +104,8 @@ void Qx4MpApp::ConfigureQx4VideoMode() {
   }
   SetQx4ConfigFlag("draw_resolution_scale_x", std::to_string(scale_x));
   SetQx4ConfigFlag("draw_resolution_scale_y", std::to_string(scale_y));
-  // One side alone would no longer be 16:9 with the one that the user has set.
+  // Only both sides are set, or none: one beside a side that the user has set would no longer be
+  // 16:9.
   if (!IsAnyNonDefault({"video_mode_width", "video_mode_height", "window_width", "window_height",
                         "resolution"})) {
     SetQx4ConfigFlag("video_mode_width", std::to_string(output.width));

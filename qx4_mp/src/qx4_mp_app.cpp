@@ -22,7 +22,7 @@ namespace {
 HMODULE timer_library = nullptr;
 bool timer_is_held = false;
 
-// timeBeginPeriod or timeEndPeriod, for one millisecond.
+// Calls timeBeginPeriod or timeEndPeriod, for one millisecond.
 bool CallTimerFunction(const char* name) {
   using TimerFunction = UINT (*)(UINT period_ms);
   const auto function = reinterpret_cast<TimerFunction>(GetProcAddress(timer_library, name));
@@ -34,7 +34,7 @@ void RecommendNativeRenderer() {
       "No graphics card was found. The processor draws, and --qx4_d3d9 is several times as fast "
       "then.";
   ZUB_WARN(Core, "{}", kAdvice);
-  // With a log file, the terminal has errors only.
+  // The terminal shows only errors while there is a log file, so the advice is printed as well.
   if (zub::LogFilePath()) fmt::print("{}\n", kAdvice);
   std::fflush(stdout);
 }

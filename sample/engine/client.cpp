@@ -34,7 +34,8 @@ struct State {
 };
 constexpr Global<State, Owner::kClient> state;
 
-// With the stick as up and down, which repeat while they are held.
+// The buttons that are newly pressed. The stick counts as up and down, which repeat while they are
+// held.
 uint32_t TakePressedButtons(const Controls& controls) {
   uint32_t held = controls.buttons;
   if (controls.forward > 0.5f) held |= kButtonUp;
@@ -68,7 +69,8 @@ void CL_Init() {
 }
 
 UserCommand CL_ReadCommand() {
-  // A script does not even poll: that would let a mouse which lies over a menu choose in it.
+  // While a script plays, the pad is not even polled: a mouse that lies over a menu would choose in
+  // it.
   const std::optional<Controls> scripted = Game_ScriptedControls();
   const Controls controls = scripted ? *scripted : IN_Read();
   const uint32_t pressed = TakePressedButtons(controls);

@@ -11,7 +11,7 @@ enum KeyCatcher : uint32_t { kConsoleCatcher = 0x01, kDialogCatcher = 0x08, kMen
 void CL_Init();
 // Reads the controls, and hands keys to the menus.
 UserCommand CL_ReadCommand();
-// On the map that the variable "mapname" names.
+// Begins a match on the map that the variable "mapname" names.
 void CL_BeginMatch();
 bool CL_IsInMatch();
 const char* CL_MapName();

@@ -120,8 +120,8 @@ void AdvanceTime() {
   if (state->frame_number == stop_frame) Com_Printf("time stops at frame %u", stop_frame);
 }
 
-// Without a display to wait for. It asks for the function by its name, as games do that want to
-// run without it too.
+// Waits where there is no display to wait for. The kernel's function is looked up by its name, as
+// in games that want to run without it too.
 void SleepForAFrame() {
   constexpr int64_t kInterval = -160'000;  // in 100 ns, from now on
   be_u32* const module = Local<be_u32>();

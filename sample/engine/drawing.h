@@ -34,7 +34,7 @@ void R_DrawBox(const Area& area, uint32_t color);
 // A round spot that is added to the picture.
 void R_DrawLight(float x, float y, float radius, uint32_t color);
 
-// For those who bring their own pixel shader. The texture measures 1 x 1.
+// For callers that bring their own pixel shader. The texture measures 1 x 1.
 void R_SetFlatState(const PixelShader* shader, const Texture* texture, Blending blending);
 void R_DrawQuad(const Area& area, const Area& of_texture, uint32_t color);
 

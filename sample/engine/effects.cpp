@@ -24,7 +24,7 @@ struct Filter {
 
 namespace {
 
-// They fit into the tiles before the scene's.
+// The size of the small images, which fit into the tiles before the scene's.
 constexpr uint32_t kSmallWidth = 256;
 constexpr uint32_t kSmallHeight = 152;
 
@@ -65,7 +65,8 @@ void DrawFilter(const Filter* filter, const PixelRect* viewport, uint32_t color)
       {Mix(0.5f, left, shrink), Mix(0.5f, top, shrink), width * shrink, height * shrink}, color);
 }
 
-// Of four taps, at plus and minus two offsets in texels; less the threshold.
+// A filter that averages four taps, at plus and minus two offsets in texels, and takes the
+// threshold away.
 const Filter* Average(const Texture* texture, Vec4 offsets, float threshold = 0) {
   const float across = 1.0f / texture->width();
   const float down = 1.0f / texture->height();
@@ -225,7 +226,7 @@ void RB_ApplyEffects(const View* view) {
   RB_ResampleScene(view);
   if (has_glow) RB_ApplyGlow();
   if (has_depth_of_field) {
-    // The eye is on the menu, at the left.
+    // The blur is strongest behind the menu, at the left.
     R_DrawFade(&state->soft, 0, 0, 0.45f * kScreenWidth, kScreenHeight, kWhite, kWhite);
     R_DrawFade(&state->soft, 0.45f * kScreenWidth, 0, 0.55f * kScreenWidth, kScreenHeight, kWhite,
                WithAlpha(kWhite, 0));

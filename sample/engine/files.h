@@ -5,9 +5,9 @@
 
 namespace sample {
 
-// The file's first bytes. False if it has fewer.
+// Reads the file's first bytes. False if it has fewer.
 bool FS_Read(const char* path, void* buffer, uint32_t size);
-// The bytes become the whole file.
+// Writes the bytes as the whole file.
 bool FS_Write(const char* path, const void* bytes, uint32_t size);
 
 }  // namespace sample

@@ -19,7 +19,7 @@ struct UserCommand {
 void Game_Init();
 // A word of the command line, without its "+". False if the game has no such command.
 bool Game_Command(const char* name);
-// Stands in for the player, if a script plays.
+// The controls of the script that plays in the player's place, if one does.
 std::optional<Controls> Game_ScriptedControls();
 void Game_Frame(const UserCommand& command);
 void Game_BeginMatch();

@@ -40,7 +40,7 @@ void ImageCache_DmaCopyDelayed_body(be_u32* to, const be_u32* from, uint64_t off
   Copy(to + (offset_and_size >> 32) / 4, from, static_cast<uint32_t>(offset_and_size));
 }
 
-// Whether there was anything to wait for.
+// Waits for the copies. Answers whether there were any.
 bool ImageCache_WaitFence_body() {
   if (*pending_copies == 0) return false;
   R_Device()->ring.WaitForFence(*fence);

@@ -7,7 +7,7 @@
 
 namespace sample {
 
-// Of 8888, row by row. The default pixels have this size too.
+// The size of an image of 8888, row by row. The default pixels have this size too.
 inline constexpr uint32_t kImageWidth = 64;
 inline constexpr uint32_t kImageHeight = 32;
 inline constexpr uint32_t kImageSize = kImageWidth * kImageHeight * 4;

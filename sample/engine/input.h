@@ -26,7 +26,7 @@ struct Controls {
 };
 
 Controls IN_Read();
-// It fades by itself; 0 stops it.
+// The rumble fades by itself; 0 stops it.
 void IN_Rumble(float strength);
 
 }  // namespace sample

@@ -97,7 +97,7 @@ void Item_Paint_body(UiContext* ui, Item* item) {
 void Item_ListBox_Paint_body(UiContext* ui, Item* item) {
   const int32_t count = Item_ListBox_RowCount(item);
   const int32_t visible = Item_ListBox_VisibleRows(item);
-  // Rows come and go.
+  // The list may have fewer rows than before.
   be_s32& first = item->list.first_rows[ui->client];
   be_s32& selected = item->selected_rows[ui->client];
   first = std::min<int32_t>(first, std::max(count - visible, 0));

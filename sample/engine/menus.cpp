@@ -17,7 +17,7 @@ void Run(uint32_t action) {
   if (action) FunctionAt<void()>(action)();
 }
 
-// To the next item in that direction that takes it, around the ends.
+// Moves the focus to the next item in that direction that takes it, around the ends.
 void MoveFocus(UiContext* ui, Menu* menu, int32_t step) {
   const int32_t count = menu->item_count;
   int32_t index = menu->cursors->indices[ui->client];
@@ -27,7 +27,7 @@ void MoveFocus(UiContext* ui, Menu* menu, int32_t step) {
   }
 }
 
-// False at the list's end, and for items that are none.
+// Moves to another row of a list. False at the list's end, and for items that are no lists.
 bool MoveSelection(UiContext* ui, Item* item, int32_t step) {
   if (item->type == Item::kButton) return false;
   const int32_t row = item->selected_rows[ui->client] + step;
@@ -118,7 +118,7 @@ void Menu_SetCursor_body(uint32_t client, Menu* menu, int32_t index) {
   menu->cursors->indices[client] = index;
 }
 
-// The item that had it, or null.
+// Returns the item that had the focus, or null.
 Item* Menu_ClearFocus_body(UiContext* ui, Menu* menu) {
   for (Item* const item : ItemsOf(menu)) {
     if (!(item->states[ui->client] & Item::kFocused)) continue;

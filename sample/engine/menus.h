@@ -110,7 +110,7 @@ UiContext* UI_Context();
 void Menu_Init(Menu* menu, const char* title, uint32_t flags, const Action& on_escape);
 // Rows count from the first one of the main menu. Without an action, a button is only a text.
 Item* Menu_AddButton(Menu* menu, float row, const char* text, const Action& action = {});
-// Its text stands there while it has no rows.
+// The text stands in the list's place while it has no rows.
 Item* Menu_AddList(Menu* menu, float row, Item::Type type, float feeder, uint32_t visible_rows,
                    const char* text, const Action& action = {});
 

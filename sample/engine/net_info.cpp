@@ -8,7 +8,7 @@ namespace {
 
 constexpr std::string_view kAnswerHeader = "\xFF\xFF\xFF\xFFinfoResponse\n";
 
-// What does not fit is left out.
+// Writes an answer. What does not fit into the buffer is left out.
 class AnswerWriter {
  public:
   explicit AnswerWriter(std::span<char> buffer) : buffer_(buffer) {
@@ -45,7 +45,7 @@ class AnswerWriter {
   uint32_t size_ = 0;
 };
 
-// Cuts off the word behind the first backslash.
+// Takes the word behind the first backslash off the text.
 std::string_view TakeWord(std::string_view& text) {
   const size_t end = std::min(text.find_first_of("\\\n", 1), text.size());
   const std::string_view word = text.substr(0, end).substr(end != 0);

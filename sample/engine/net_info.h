@@ -18,7 +18,7 @@ struct GameInfo {
   SessionInfo session;
 };
 
-// Answers its length.
+// Returns the answer's length.
 uint32_t Info_WriteAnswer(std::span<char> buffer, const GameInfo& info, const char* map);
 std::optional<GameInfo> Info_ReadAnswer(std::string_view packet);
 

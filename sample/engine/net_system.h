@@ -25,7 +25,7 @@ struct NetAddress {
   uint8_t zero[8];
 };
 
-// For datagrams. It never waits.
+// A socket for datagrams, which never waits.
 class NetSocket {
  public:
   enum class Role { kHost, kGuest, kSearcher };
@@ -51,7 +51,7 @@ struct SessionInfo {
   uint8_t key[16];
 };
 
-// The web service, where there is one, hears of it in the background.
+// A session of players. The web service, where there is one, hears of it in the background.
 class NetSession {
  public:
   bool Host(uint32_t slots);
@@ -59,7 +59,7 @@ class NetSession {
   void End();
 
   const SessionInfo& info() const { return info_; }
-  // The same for all members.
+  // A number that is the same for all members.
   uint64_t nonce() const { return nonce_; }
   NetAddress HostAddress() const;
 

@@ -23,7 +23,7 @@ constexpr uint32_t kLongestPeerSilence = 30000;  // a slow machine's first frame
 
 constexpr uint32_t kMaxOthers = kMaxPlayers - 1;
 constexpr uint32_t kMaxGames = 16;
-// So that a flood cannot hold a frame up.
+// The number is limited so that a flood of packets cannot hold a frame up.
 constexpr uint32_t kMostPacketsInAFrame = 256;
 constexpr float kFarthest = 1000;
 
@@ -55,7 +55,7 @@ template <class T, uint32_t capacity>
 struct List {
   T* begin() { return items; }
   T* end() { return items + count; }
-  // Null when it is full.
+  // Null when the list is full.
   T* Add(const T& item) {
     if (count == capacity) return nullptr;
     count += 1;
@@ -80,7 +80,7 @@ struct Period {
   be_u32 began_at;
 };
 
-// What is gone after Net_Leave.
+// The part of the state that Net_Leave clears.
 struct Connection {
   endian_store<NetState> mode;
   NetSession session;
@@ -120,7 +120,7 @@ bool IsMatchPacket(uint32_t size) {
          std::all_of(packet.players, packet.players + packet.player_count, IsSound);
 }
 
-// False for a packet that a newer one has overtaken.
+// Notes that a packet has come from the peer. False if a newer one has overtaken it.
 bool Hear(Peer& peer) {
   if (state->packet.sequence <= peer.sequence) return false;
   peer.sequence = state->packet.sequence;
@@ -181,7 +181,8 @@ void RunHost(const PlayerState& self) {
     }
   });
   state->peers.RemoveIf(IsSilent);
-  // The web service learns of a game from its answers, and no probe comes from there.
+  // The web service learns of a game from the host's answers to probes. It sends none itself, so
+  // the host answers without one.
   if (state->announced_players != 1 + state->peers.count) {
     state->announced_players = 1 + state->peers.count;
     Announce(self, NetAddress::OfHost(NetAddress::kLoopback));
@@ -194,7 +195,7 @@ void RunHost(const PlayerState& self) {
   for (const Peer& guest : state->peers) Send(guest, &self);
 }
 
-// Also while it waits for the host's first word.
+// A guest's frame, also while it waits for the host's first word.
 void RunGuest(const PlayerState& self) {
   Peer& host = *state->peers.begin();
   if (state->packets.IsOver(state->now, kPacketPeriod)) {

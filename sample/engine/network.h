@@ -40,7 +40,8 @@ void Net_Frame(const PlayerState& self);
 
 NetState Net_State();
 std::span<const FoundGame> Net_FoundGames();
-// Fewer than kMaxPlayers. Their names end with a 0, and their numbers are finite.
+// The other players, fewer than kMaxPlayers. Their names end with a 0, and their numbers are
+// finite.
 std::span<const PlayerState> Net_OtherPlayers();
 
 }  // namespace sample

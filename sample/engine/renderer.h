@@ -8,7 +8,7 @@
 
 namespace sample {
 
-// The title may fill it in the game's place.
+// The size of the game's picture. The title may fill this in the game's place.
 struct WindowParameters {
   bool is_widescreen;
   bool is_high_definition;
@@ -40,22 +40,22 @@ void R_Shutdown();
 Device* R_Device();
 const WindowParameters& R_Window();
 const Target& R_DisplayTarget();
-// In memory of its own.
+// Makes a texture with memory of its own.
 Texture R_MakeTexture(TextureDescription description);
-// Either may be null.
+// Either surface may be null.
 void R_SetSurfaces(const Surface* color, const Surface* depth);
 uint32_t R_DrawsOfLastFrame();
 
 void R_InitScene();
-// What never moves. Before R_StartCommandBufferWorker.
+// Adds what never moves. Called before R_StartCommandBufferWorker.
 void R_AddToWorld(const Mesh* mesh);
-// For the next scene. The tint's w is how much the model shines by itself.
+// Adds a model to the next scene. The tint's w is how much the model shines by itself.
 void R_AddModel(const Mesh* mesh, const Transform& transform, Vec4 tint = {1, 1, 1, 0});
 // How much of the sun the last frame showed, from 0 to 1.
 float R_SunVisibility();
 
 void R_InitEffects();
-// From the scene's texture to the display's surface, which stays bound.
+// Draws the scene's texture through the effects onto the display's surface, which stays bound.
 void RB_ApplyEffects(const View* view);
 const Texture* R_SceneTexture();
 

@@ -6,10 +6,10 @@
 
 namespace sample {
 
-// 0 without a saved game.
+// The best score, 0 without a saved game.
 uint32_t Save_ReadBestScore();
 bool Save_WriteBestScore(uint32_t score);
-// In place of the last one.
+// Saves the screenshot in place of the last one.
 bool Save_WriteScreenshot(const void* bytes, uint32_t size);
 
 }  // namespace sample

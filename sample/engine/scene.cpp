@@ -78,8 +78,8 @@ Projection EyeProjection(const View& view) {
            (away + Vec4{0, 0, 0, -kNear}) * kDepthScale, away}};
 }
 
-// Along the sun's rays onto a level plane. So what runs north or east does so in the shadow map
-// too, and its shadow has no steps.
+// Projects along the sun's rays onto a level plane. So what runs north or east does so in the
+// shadow map too, and its shadow has no steps.
 Projection SunProjection() {
   const Vec3 slant = SunDirection() * (1 / SunDirection().y);
   const Vec4 above_plane = {0, 1, 0, -kShadowPlaneHeight};
@@ -107,7 +107,7 @@ void DrawTextured(const Mesh* mesh) {
   DrawShape(mesh);
 }
 
-// Leaves the targets cleared, and the state for the depth of meshes.
+// Clears the targets, and sets the state for drawing the depth of meshes.
 void BeginDepthPass(const Projection& projection, uint32_t clear_flags) {
   Device* const device = R_Device();
   D3DDevice_Clear(device, clear_flags, nullptr, Local(kSkyLight), 1, 0);
@@ -141,7 +141,8 @@ void DrawShadowMap() {
 
 void SetLight() {
   const auto& [x, y, depth, one] = SunProjection().rows;
-  // To the shadow map's texels. Their centres are whole numbers, as they were when it was drawn.
+  // Leads from the world to the shadow map's texels. Their centres are whole numbers, as they were
+  // when it was drawn.
   constexpr float kHalf = kShadowSize / 2.0f;
   const Vec4 light[] = {(x + one) * kHalf,
                         (y * -1 + one) * kHalf,

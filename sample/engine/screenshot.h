@@ -3,7 +3,8 @@
 
 namespace sample {
 
-// Of the display's surface, which has to be bound. It waits for the GPU, and logs how it went.
+// Saves a picture of the display's surface, which has to be bound. It waits for the GPU, and logs
+// how it went.
 void R_SaveScreenshot();
 
 }  // namespace sample

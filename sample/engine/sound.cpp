@@ -66,7 +66,8 @@ struct State {
 };
 constexpr Global<State, Owner::kSound> state;
 
-// A fifth that is held, one tone on each side, and above it a slow round of plucked ones.
+// The music is a fifth that is held, one tone on each side, and above it a slow round of plucked
+// tones.
 void MixMusic(Frame& frame) {
   constexpr uint32_t kMelodyHz[] = {440, 330, 495, 660, 550, 495, 330, 371};
   constexpr uint32_t kNoteSamples = kSampleRate * 3 / 4;
@@ -86,7 +87,7 @@ void MixMusic(Frame& frame) {
   }
 }
 
-// The ring is empty.
+// Has the decoder fill the voice's ring, which is empty.
 void Refill(Voice& voice) {
   XMASetOutputBufferReadOffset(voice.context, voice.read_block);
   XMASetOutputBufferValid(voice.context);
@@ -137,7 +138,7 @@ void Snd_Shutdown() {
   RtlLeaveCriticalSection(state->lock);
 }
 
-// On the voice that is nearest its end.
+// The effect plays on the voice that is nearest its end.
 void Snd_Play(Sound sound, float volume, float side) {
   if (!state->driver) return;
   const Clip* const clip = DB_Find<Clip>(sound == Sound::kStep ? "step" : "hit");

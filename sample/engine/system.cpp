@@ -11,7 +11,7 @@
 
 namespace sample {
 
-// Of the user's profile, with bytes as its value.
+// A setting of the user's profile, with bytes as its value.
 struct Setting {
   be_u32 source;  // 0 while it has no value
   uint8_t unused_04[12];
@@ -63,7 +63,7 @@ const be_u16* LocalWideText(const char* text) {
   return wide;
 }
 
-// The gamertag, until the player has chosen another.
+// Reads the player's name: the gamertag, until the player has chosen another.
 void ReadName() {
   XamUserGetName(kUser, state->name, kNameSize);
   be_u32* const id = Local<be_u32>(kNameSetting);
@@ -107,7 +107,7 @@ void TakeNotifications() {
 
 void TakeAnswer() {
   if (!Live_IsAsking() || state->request.result == X_ERROR_IO_PENDING) return;
-  // The next one would be refused.
+  // While the system's own interface is up, it would refuse the next dialog.
   if (state->is_system_interface_up) return;
   const Question question = state->question;
   state->question = Question::kNone;

@@ -20,7 +20,7 @@ void Live_SaveBestScore(uint32_t score);
 void Live_AskName();
 void Live_AskQuit(const char* text);
 bool Live_IsAsking();
-// The game takes no input meanwhile.
+// While a dialog is open the game takes no input.
 bool Live_IsDialogOpen();
 
 }  // namespace sample

@@ -15,7 +15,7 @@ struct ZoneInfo {
   be_u32 kinds_to_free;
 };
 
-// In place of the zone of its kind.
+// Loads a zone in place of the one of its kind.
 void DB_LoadZone(const char* name, ZoneKind kind);
 void DB_FreeZone(ZoneKind kind);
 

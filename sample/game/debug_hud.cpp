@@ -52,7 +52,7 @@ void CG_DrawUpperRightDebugInfo_body(uint32_t client) {
   CG_DrawViewPosition();
 }
 
-// The y below what it has drawn.
+// Returns the y below what it has drawn.
 float CG_DrawFPS_body(uint32_t, const void*, float y) {
   state->y = y;
   const int32_t detail = (*cg_drawFPS)->integer;

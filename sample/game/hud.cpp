@@ -14,7 +14,7 @@ namespace {
 
 constexpr uint32_t kShadowColor = 0x70000000;
 
-// Around the banner, which it keeps to the right of the menu.
+// The view behind the menu moves around the banner, and keeps that to the right of the menu.
 View MenuView() {
   const float yaw = 0.25f - 0.06f * Com_Time();
   return {Direction(yaw, 0) * -7.6f + kUp * 2.1f, yaw + 0.42f, 0.13f, 0};

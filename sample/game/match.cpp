@@ -145,7 +145,7 @@ void Fly(Ball& ball, float seconds) {
   }
 }
 
-// One that was hit spins away, and grows back in the end.
+// A target that was hit spins away, and grows back in the end.
 void DrawTarget(const Mesh* mesh, size_t index) {
   const float left = state->seconds_away[index];
   const float since_hit = kTargetAwaySeconds - left;

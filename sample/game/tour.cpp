@@ -10,7 +10,7 @@ namespace {
 constexpr int32_t kFramesPerSecond = 30;
 constexpr int kNowhere = -1;
 
-// Its buttons are pressed in its last frame.
+// A step of the script. Its buttons are pressed in its last frame.
 struct Step {
   uint32_t frames;
   uint32_t buttons = 0;

@@ -83,12 +83,12 @@ void D3DDevice_SetBlending(Device* device, Blending blending);
 void D3DDevice_SetDepthUse(Device* device, DepthUse use);
 void D3DDevice_SetCulling(Device* device, bool culls_back_faces);
 void D3DDevice_SetVertexShader(Device* device, const VertexShader* shader);
-// Without one, only depth is drawn.
+// Without a pixel shader, only depth is drawn.
 void D3DDevice_SetPixelShader(Device* device, const PixelShader* shader);
 void D3DDevice_SetConstants(Device* device, Stage stage, uint32_t first,
                             std::span<const Vec4> values);
 void D3DDevice_SetTexture(Device* device, uint32_t slot, const Texture* texture);
-// Until the slot gets another texture.
+// The filtering lasts until the slot gets another texture.
 void D3DDevice_SetFiltering(Device* device, uint32_t slot, Filtering filtering);
 void D3DDevice_SetVertexDeclaration(Device* device, const VertexDeclaration* declaration);
 void D3DDevice_SetStreamSource(Device* device, uint32_t stream, const VertexBuffer& buffer,
@@ -102,7 +102,7 @@ void D3DDevice_Flush(Device* device);
 void D3DDevice_BeginCommandBuffer(Device* device, CommandBuffer* buffer);
 void D3DDevice_EndCommandBuffer(Device* device);
 
-// Counts the samples that pass the depth test. It lies in physical memory.
+// Counts the samples that pass the depth test. A query lies in physical memory.
 struct OcclusionQuery {
   // The GPU writes running totals, in its own byte order.
   struct Counts {
@@ -116,7 +116,7 @@ struct OcclusionQuery {
 };
 void D3DQuery_Begin(Device* device, OcclusionQuery* query);
 void D3DQuery_End(Device* device, OcclusionQuery* query);
-// Once a later fence has passed.
+// Called once a later fence has passed.
 uint32_t D3DQuery_Samples(const OcclusionQuery* query);
 
 // The GPU writes the words, after all that it was told before.

@@ -35,7 +35,7 @@ static_assert(offsetof(IndexBuffer, address) == 24);
 
 inline constexpr uint32_t kTileSide = 32;  // of a texture, in blocks
 
-// In bytes, of the block at x, y. The pitch is in blocks too.
+// The offset in bytes of the block at x, y. The pitch is in blocks too.
 constexpr uint32_t TiledOffset(uint32_t x, uint32_t y, uint32_t pitch, uint32_t size_log2) {
   const uint32_t tile = (pitch / kTileSide * (y / kTileSide) + x / kTileSide) << (size_log2 + 7);
   const uint32_t within = ((x & 7) + ((y & 0xE) << 2)) << size_log2;
@@ -119,7 +119,7 @@ struct Surface {
 static_assert(offsetof(Surface, target) == 0x1C);
 static_assert(offsetof(Surface, size) == 0x24);
 
-// With one sample or two, which lie above each other.
+// The tiles of a surface with one sample or two, which lie above each other.
 constexpr uint32_t TilesOf(uint32_t width, uint32_t height, uint32_t samples) {
   return AlignUp(width, Surface::kTileWidth) * AlignUp(height * samples, Surface::kTileHeight) /
          (Surface::kTileWidth * Surface::kTileHeight);
@@ -131,7 +131,7 @@ inline Surface MakeSurface(uint32_t width, uint32_t height, uint32_t samples, ui
           .size = Surface::Size{.last_y = height - 1, .last_x = width - 1}};
 }
 
-// The GPU needs none: the vertex shaders' fetches say the same.
+// What a vertex consists of. The GPU does not need it: the vertex shaders' fetches say the same.
 struct VertexDeclaration {
   enum Usage : uint8_t { kPosition = 0, kNormal = 3, kTextureCoordinate = 5, kColor = 10 };
   struct Type {

@@ -123,7 +123,8 @@ struct ClipControl {
 // Front faces turn counter-clockwise.
 struct CullControl {
   uint32_t front : 1;
-  uint32_t back : 31;
+  uint32_t back : 20;
+  uint32_t ends_strips : 11;  // at the reset index
 };
 
 struct ViewportControl {

@@ -10,7 +10,8 @@
 
 namespace sample {
 
-// Zeroed, in large pages: those lie at their physical address plus kPhysicalView.
+// Physical memory is zeroed and in large pages, which lie at their physical address plus
+// kPhysicalView.
 inline constexpr uint32_t kPhysicalView = 0xA0000000;
 void* AllocatePhysical(uint32_t size);
 inline uint32_t PhysicalAddressOf(const void* memory) { return AddressOf(memory) - kPhysicalView; }
@@ -41,13 +42,14 @@ class Ring {
     words[0] = RegistersHeader(first, sizeof(values) / 4);
     std::memcpy(words + 1, &values, sizeof(values));
   }
-  // Null for the ring itself.
+  // Has packets go into the buffer; null for the ring itself.
   void RecordInto(CommandBuffer* buffer) { recording_ = buffer; }
 
-  // A copy of the data that lasts until the GPU has run the next packets. Its physical address.
+  // Copies the data, and returns the copy's physical address. It lasts until the GPU has run the
+  // next packets.
   uint32_t Keep(const void* data, uint32_t size);
 
-  // The GPU begins with what it has not been shown yet.
+  // Shows the GPU the packets that it has not been shown yet.
   void Kick();
   uint32_t InsertFence();
   void WaitForFence(uint32_t fence);
@@ -56,7 +58,7 @@ class Ring {
 
   void OnInterrupt(uint32_t source);
   uint32_t vertical_blanks() const { return vertical_blanks_; }
-  // Returns at once if there has been one since that count.
+  // Returns at once if there has been a blank since that count.
   void WaitForVerticalBlank(uint32_t count);
 
  private:

@@ -14,7 +14,7 @@ PixelRect RectOrAll(const Device* device, const PixelRect* rect) {
   return rect ? *rect : PixelRect{0, 0, size.x, size.y};
 }
 
-// By three of its corners; the fetch constant is counted in pairs of words.
+// Draws a rectangle by three of its corners; the fetch constant is counted in pairs of words.
 template <class Vertex>
 void DrawRectangle(Device* device, uint32_t fetch_constant, const Vertex (&corners)[3]) {
   Ring& ring = device->ring;
@@ -94,7 +94,7 @@ void D3DDevice_Clear_body(Device* device, uint32_t flags, const PixelRect* rect,
   DrawRectangle(device, 95, corners);
 }
 
-// Into the first level of a flat texture. The point lies a whole number of tiles from the
+// Resolves into the first level of a flat texture. The point lies a whole number of tiles from the
 // rectangle's corner.
 void D3DDevice_Resolve_body(Device* device, uint32_t flags, const PixelRect* rect,
                             const Texture* texture, const PixelPoint* point, uint32_t, uint32_t,

@@ -5,7 +5,7 @@
 namespace sample::writer {
 namespace {
 
-// From 0 to 1.
+// A random number from 0 to 1.
 float Random(int x, int y, int seed) {
   uint32_t bits = x * 0x9E3779B1u ^ y * 0x85EBCA77u ^ seed * 0xC2B2AE3Du;
   bits = (bits ^ bits >> 15) * 0x2C1B3C6Du;
@@ -13,7 +13,7 @@ float Random(int x, int y, int seed) {
   return ((bits ^ bits >> 15) & 0xFFFF) / 65535.0f;
 }
 
-// From -1 to 1, with so many bumps across the unit square, and repeating beyond it.
+// Noise from -1 to 1, with `bumps` bumps across the unit square, and repeating beyond it.
 float Noise(float u, float v, int bumps) {
   const int x = std::floor(u * bumps);
   const int y = std::floor(v * bumps);

@@ -9,7 +9,7 @@ namespace sample::writer {
 Picture PaintFlagstones();
 Picture PaintBricks();
 Picture PaintStone();
-// All around, from the zenith down to the horizon.
+// The sky all around, from the zenith down to the horizon.
 Picture PaintSky();
 Picture PaintTarget();
 Picture PaintBanner();

@@ -54,7 +54,7 @@ Bytes RoomFor(const Picture& level, Format format) {
                << BlocksOf(format).size_log2);
 }
 
-// With its corner at these texels.
+// Puts a level into the texture's memory, with its corner at these texels.
 void Put(const Picture& level, Format format, uint32_t left, uint32_t top, uint8_t* room) {
   const auto [side, size_log2] = BlocksOf(format);
   const uint32_t pitch = AlignUp(BlocksAlong(level.width, format), kTileSide);

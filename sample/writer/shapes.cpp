@@ -46,7 +46,7 @@ void AddGrid(Shape& shape, int columns, int rows,
   }
 }
 
-// Corners see less of the sky.
+// How much of the sky a place sees: corners see less.
 float Openness(float distance, float reach) { return Mix(0.6f, 1, SmoothStep(0, reach, distance)); }
 
 // A flat face, with the texture laid over the world so that faces join up.
@@ -154,7 +154,7 @@ Shape MakeWalls() {
     const Vec3 length = along * (2 * kYardHalfWidth);
     AddFace(shape, (out - along) * kYardHalfWidth + top, length, top * -1, kTextureSize, kPlain, 1,
             3);
-    // Only the sun sees the outside.
+    // The walls' outside is seen only by the sun, for shadows.
     constexpr float kOutside = kYardHalfWidth + kWallThickness;
     AddFace(shape, (out + along) * kOutside + top, along * (-2 * kOutside), top * -1, kTextureSize);
     for (float offset = -12; offset <= 12; offset += 2) {
@@ -240,7 +240,7 @@ Shape MakeFigure() {
   return shape;
 }
 
-// Below the horizon it goes on with the picture's last row.
+// Below the horizon the sky goes on with the picture's last row.
 Shape MakeSky() {
   Shape shape;
   AddGrid(shape, 32, 12, [](float u, float down) {

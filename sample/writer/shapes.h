@@ -17,11 +17,11 @@ Shape MakeWalls();
 // Pillars, beams, ledges and the pedestal.
 Shape MakeStonework();
 Shape MakeBoard();
-// It hangs from the origin, along x.
+// The banner hangs from the origin, along x.
 Shape MakeBanner();
 Shape MakeTarget();
 Shape MakeFigure();
-// These have a radius of 1.
+// Sky and sphere have a radius of 1.
 Shape MakeSky();
 Shape MakeSphere();
 

@@ -82,6 +82,19 @@ TEST_F(StorageTest, ASecondStartMakesThePipelinesOfTransfersAhead) {
   }
 }
 
+// Where pixel shaders write the EDRAM themselves nothing is transferred, whatever a file says.
+TEST_F(StorageTest, TransfersOfTheOtherPathAreLeftOut) {
+  {
+    d3d12::ShaderStorage::Contents contents;
+    const auto storage = d3d12::ShaderStorage::Open(".", 0xABCD, true, 1, contents);
+    storage->Add(d3d12::TransferPipelineKey{});
+  }
+  Start({{"render_target_path_d3d12", "rov"}});
+  scene().system.InitializeShaderStorage(".", 0xABCD, true);
+  scene().Fill(0, 0, 1, 1);
+  EXPECT_EQ(ResolveAndSketch(1, 1), "R");
+}
+
 TEST_F(StorageTest, ADamagedFileLosesItsTailAndGrowsItAgain) {
   // Without threads the records come in one order.
   EXPECT_EQ(RunTitle("0"), "RRG");
@@ -193,7 +206,7 @@ TEST_F(BackendTest, NativeShadersThatCannotServeAreLeftForTranslatedOnes) {
       {.microcode_hash = HashOf(GuestScene::kPlainPixelShader), .offset = 40, .size = 40},
   };
   std::ranges::sort(index, {}, &d3d12::NativeDxilIndexEntry::microcode_hash);
-  const d3d12::NativeShaderCacheRegistrar registrar({frame, sizeof containers, index});
+  const d3d12::PrecompiledShaderCacheRegistrar registrar({frame, sizeof containers, index});
 
   for (const uint64_t hash : {uint64_t{1}, uint64_t{2}, uint64_t{3}, uint64_t{4}, UINT64_MAX}) {
     EXPECT_FALSE(d3d12::GetQx4NativeDxilBlob(hash));

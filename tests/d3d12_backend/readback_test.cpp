@@ -235,6 +235,30 @@ void KeepGpuBusy(GuestScene& scene) {
   });
 }
 
+// All on one page.
+TEST_F(BackendTest, ExportsStayWhenTheGuestWritesBesideThemBeforeTheyAreThere) {
+  constexpr uint32_t kRing = 0x00600000;
+  BeginExporting(Start());
+  scene().processor().SuppressPresent();
+  Export(scene(), 0);
+  KeepGpuBusy(scene());
+
+  const uint64_t submission = scene().processor().submission_current();
+  scene().SetVertexConstant(2, 10.0f);
+  scene().Draw(kPointList, 3);
+  scene().Write(kRing, scene().packets);
+  scene().processor().ConfigureRingBuffer(kRing, 10);
+  scene().processor().SetRingWritePointer(std::exchange(scene().packets, {}).size());
+  EXPECT_TRUE(Eventually([&] { return scene().processor().submission_current() != submission; }));
+  scene().Write(kStream + 12, std::array{1.0f});
+
+  SetStream(scene(), kStream + 16, 3);
+  Export(scene(), 20);
+  const auto are_all = ElementsAre(10, 11, 12, 1, 20, 21, 22);
+  EXPECT_THAT(std::span(scene().At<float>(kStream), 7), are_all);
+  EXPECT_THAT(scene().Download<float>(kStream, 7), are_all);
+}
+
 TEST_F(BackendTest, AFastResolveIsTheNewestThatIsThereWithoutWaiting) {
   Start();
   SetFlags({{"readback_resolve", "fast"}});
@@ -358,7 +382,7 @@ TEST_P(PathTest, QueriesCountTheGuestsSamples) {
   EXPECT_EQ(counter.End(), 17);
 }
 
-// On the ordered path the host has nothing to test by, and learns from the shader what has passed.
+// On the ROV path the host has nothing to test by, and learns from the shader what has passed.
 TEST_P(PathTest, QueriesCountWhatPassesEveryTest) {
   using enum xenos::CompareFunction;
   constexpr reg::DepthControl kDepth = {.depth_test_enable = true, .depth_function = kLess};

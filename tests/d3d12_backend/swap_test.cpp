@@ -87,11 +87,28 @@ TEST_F(BackendTest, TheFrontBufferIsShownInEveryWay) {
   }
 }
 
+TEST_F(BackendTest, AStartIsBlackForOneFrameWhenEachBringsSomethingNew) {
+  Start({{"async_shader_compilation", "true"}});
+  scene().SetBlending(xenos::BlendFactor::kOne, xenos::BlendFactor::kOne);
+  for (const int frame : {0, 1, 2}) {
+    scene().SetShader(xenos::ShaderType::kPixel,
+                      fmt::format("alloc colors\n exece\n max oC0, c0, c{}", frame));
+    scene().Fill(0, 0, 1, 1);
+    scene().Swap();
+    ui::CapturedImage image;
+    EXPECT_EQ(scene().system.presenter()->CaptureGuestOutput(image), frame > 0);
+  }
+}
+
 // Its render target keeps the picture, until one of the two is written.
 TEST_F(BackendTest, TheFrontBufferIsShownFromItsTargetWhileBothAreTheSame) {
   using Color = std::array<int, 3>;
   constexpr Color kRed = {255, 0, 0}, kBlue = {0, 0, 255};
   Start();
+  // As many rows as a resolve of two samples a pixel takes.
+  constexpr int kRows = 2 * GuestScene::kSize;
+  scene().Set(reg::WindowScissorBottomRight{.x = GuestScene::kSize, .y = kRows});
+  scene().Set(reg::PA_SC_SCREEN_SCISSOR_BR, reg::ScreenScissor{.x = GuestScene::kSize, .y = kRows});
   const auto resolve = [&](uint32_t address, bool exchanges_red_and_blue) {
     scene().SetVertexBuffer(0, GuestScene::kResolveCorners, 6 * sizeof(float));
     scene().Set(reg::CopyControl{.command = xenos::CopyCommand::kConvert});
@@ -105,8 +122,11 @@ TEST_F(BackendTest, TheFrontBufferIsShownFromItsTargetWhileBothAreTheSame) {
   };
   const auto fill = [&](const GuestScene::Vector& color) {
     scene().SetColor(color);
-    scene().Fill(0, 0, GuestScene::kSize, GuestScene::kSize);
+    scene().Fill(0, 0, GuestScene::kSize, kRows);
     scene().Execute();
+  };
+  const auto set_format = [&](xenos::ColorTargetFormat format) {
+    scene().Set(reg::RB_COLOR_INFO, reg::ColorInfo{.format = format});
   };
   constexpr uint32_t kElsewhere = GuestScene::kPicture + 0x10000;
   const struct {
@@ -124,6 +144,32 @@ TEST_F(BackendTest, TheFrontBufferIsShownFromItsTargetWhileBothAreTheSame) {
       {"the guest writes", false,
        [&] { scene().Write(GuestScene::kPicture, std::vector<uint32_t>(1024, 0xFFFF0000)); }, false,
        kBlue},
+      {"and resolved as two samples a pixel", false,
+       [&] {
+         scene().Set(reg::SurfaceInfo{.pitch = 80, .msaa_samples = xenos::MsaaSamples::k2X});
+         resolve(GuestScene::kPicture, false);
+         scene().Set(reg::SurfaceInfo{.pitch = 80});
+       },
+       false, kRed},
+      {"and resolved in another format",
+       false,
+       [&] {
+         set_format(xenos::ColorTargetFormat::k_2_10_10_10);
+         fill(GuestScene::kRed);
+         set_format(xenos::ColorTargetFormat::k_8_8_8_8);
+         resolve(GuestScene::kPicture, false);
+       },
+       false,
+       {255, 3, 0}},
+      {"the target is dropped", false,
+       [&] {
+         set_format(xenos::ColorTargetFormat::k_2_10_10_10);
+         fill(GuestScene::kRed);
+         set_format(xenos::ColorTargetFormat::k_8_8_8_8);
+         scene().Run([&] { scene().processor().ResetCachedState(); });
+         scene().Swap();
+       },
+       false, kRed},
   };
   for (const auto& test : cases) {
     SCOPED_TRACE(test.what);

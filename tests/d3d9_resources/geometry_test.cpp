@@ -144,11 +144,13 @@ TEST_F(GeometryTest, DerivesALayoutFromAShadersFetches) {
   EXPECT_EQ(tracker.GetUserVertexLayout(0, shader, 0, 16, {})->stream_count, 1u);
 }
 
-TEST_F(GeometryTest, DrawsSeeWhatWasWrittenBehindEarlierOnes) {
+TEST_F(GeometryTest, DrawsSeeWhatWasWrittenBesideEarlierOnes) {
   tracker.SetProfiling(true);
   const VertexLayout& layout = *tracker.GetVertexLayout(Declare({{0, 0, k_32_FLOAT}}), {4});
   const auto draw = [&](uint32_t first, uint32_t end) {
-    return tracker.GetVertexBuffer({kMemory, 4000}, 0, layout, {first, end}).buffer;
+    const auto buffer = tracker.GetVertexBuffer({kMemory, 4000}, 0, layout, {first, end}).buffer;
+    const std::vector<float> contents = Contents<float>(buffer, end);
+    return std::vector(contents.begin() + first, contents.end());
   };
   const auto write = [&](uint32_t vertex, std::array<be_f32, 2> values) {
     Write(kMemory + 4 * vertex, values);
@@ -156,18 +158,20 @@ TEST_F(GeometryTest, DrawsSeeWhatWasWrittenBehindEarlierOnes) {
   write(100, {1, 2});
   draw(100, 102);
   write(102, {3, 4});
-  EXPECT_THAT(Contents<float>(draw(102, 104), 104), testing::Contains(4));
-  // In the middle of a frame, what was drawn stays.
-  write(100, {5, 6});
-  const std::vector<float> contents = Contents<float>(draw(100, 104), 104);
-  EXPECT_THAT(std::vector(contents.begin() + 100, contents.end()), ElementsAre(1, 2, 3, 4));
-  tracker.AdvanceFrame();
-  EXPECT_EQ(Contents<float>(draw(100, 104), 104)[101], 6);
+  write(98, {5, 6});
+  EXPECT_THAT(draw(98, 104), ElementsAre(5, 6, 1, 2, 3, 4));
+  EXPECT_EQ(tracker.TakeProfile().vertex_buffers.filled_bytes, 4u * (2 + 6));
 
-  // From the start of the block, when the buffer began, grew and began again.
-  EXPECT_EQ(tracker.TakeProfile().vertex_buffers.filled_bytes, 4u * (102 + 104 + 104));
+  // In the middle of a frame, what was drawn stays until a draw reads something new as well.
   tracker.AdvanceFrame();
-  draw(100, 104);
+  draw(100, 102);
+  write(98, {7, 8});
+  write(100, {9, 9});
+  EXPECT_THAT(draw(100, 102), ElementsAre(1, 2));
+  EXPECT_THAT(draw(98, 104), ElementsAre(7, 8, 9, 9, 3, 4));
+  tracker.AdvanceFrame();
+  tracker.TakeProfile();
+  draw(98, 104);
   EXPECT_EQ(tracker.TakeProfile().vertex_buffers.fills, 0u);
 }
 
@@ -193,13 +197,26 @@ TEST_F(GeometryTest, WhatIsStreamedIsNotKept) {
 }
 
 TEST_F(GeometryTest, VerticesMayReachBeyondTheirStride) {
+  tracker.SetProfiling(true);
   const VertexLayout& layout = *tracker.GetVertexLayout(Declare({{0, 0, k_32_32_FLOAT}}), {4});
+  const auto draw = [&](uint32_t vertex) {
+    const ItemRange drawn{vertex, vertex + 1};
+    const auto buffer = tracker.GetVertexBuffer({kMemory, 8}, 0, layout, drawn).buffer;
+    return Contents<float>(buffer, 2 * drawn.end).back();
+  };
   for (const float value : {5.0f, 6.0f}) {
-    Write(kMemory + 8, std::array<be_f32, 1>{value});
+    draw(0);
+    Write(kMemory + 4, std::array<be_f32, 2>{value, value});
+    EXPECT_EQ(draw(1), value);
     tracker.AdvanceFrame();
-    const auto buffer = tracker.GetVertexBuffer({kMemory, 8}, 0, layout, {0, 2}).buffer;
-    EXPECT_EQ(Contents<float>(buffer, 4).back(), value);
+    EXPECT_EQ(draw(0), value);
   }
+  draw(1);
+  tracker.AdvanceFrame();
+  tracker.TakeProfile();
+  draw(0);
+  draw(1);
+  EXPECT_EQ(tracker.TakeProfile().vertex_buffers.fills, 0u);
 }
 
 TEST_F(GeometryTest, IndicesAreSwappedAndNameTheirVertices) {
@@ -225,8 +242,36 @@ TEST_F(GeometryTest, IndicesAreSwappedAndNameTheirVertices) {
   EXPECT_EQ(vertices(narrow, 0, 2), std::pair(2u, 8u));
 
   Bytes out;
-  EXPECT_TRUE(tracker.CopyUserIndices(kView + kMemory, 2, 2, out));
+  EXPECT_TRUE(tracker.CopyUserIndices(kView + kMemory, 2, 2, {}, out));
   EXPECT_THAT(out, ElementsAre(7, 0, 2, 0));
+}
+
+TEST_F(GeometryTest, StripsThatEndAtAnIndexAreLists) {
+  using enum xenos::PrimitiveType;
+  constexpr uint32_t kEnd = 99;
+  const std::pair<xenos::PrimitiveType, std::vector<uint16_t>> kCases[] = {
+      {kTriangleStrip, {0, 0, 0, 0, 0, 0, 1, 2, 3, 3, 2, 4, 0, 0, 0, 0, 0, 0, 0, 0, 0, 5, 6, 7}},
+      {kTriangleFan, {0, 0, 0, 0, 0, 0, 1, 2, 3, 1, 3, 4, 0, 0, 0, 0, 0, 0, 0, 0, 0, 5, 6, 7}},
+      {kLineStrip, {0, 0, 1, 2, 2, 3, 3, 4, 0, 0, 0, 0, 5, 6, 6, 7}}};
+  const std::array<be_u16, 9> indices = {8, 1, 2, 3, 4, kEnd, 5, 6, 7};
+  for (const auto& [type, list] : kCases) {
+    const SplitStrips strips{type, kEnd};
+    // They may grow in the middle of a strip.
+    for (const auto& [count, last_vertex] : {std::pair(3u, 3u), std::pair(8u, 7u)}) {
+      Write(kMemory, std::span(indices).first(count + 1));
+      const auto [buffer, first, vertices] =
+          tracker.GetIndexBuffer({kMemory, 18}, {1, count + 1}, strips);
+      EXPECT_EQ(first, 0u);
+      EXPECT_EQ(vertices.first, 1u);
+      EXPECT_EQ(vertices.end, last_vertex + 1);
+      const size_t corners = count * strips.corners();
+      EXPECT_EQ(Contents<uint16_t>(buffer, corners),
+                std::vector(list.begin(), list.begin() + corners));
+    }
+    Bytes out;
+    EXPECT_TRUE(tracker.CopyUserIndices(kView + kMemory + 2, 8, 2, strips, out));
+    EXPECT_EQ(std::memcmp(out.data(), list.data(), out.size()), 0);
+  }
 }
 
 TEST_F(GeometryTest, WildAddressesAndSizesAreRefusedWithAMessage) {
@@ -242,7 +287,7 @@ TEST_F(GeometryTest, WildAddressesAndSizesAreRefusedWithAMessage) {
   EXPECT_FALSE(tracker.GetVertexBuffer({kMemory, 0x3FFFFFC}, 0, growing, {0, UINT32_MAX}).buffer);
   EXPECT_FALSE(tracker.GetIndexBuffer({0x1FFFFFFE, 8}, {0, 2}).indices);
   EXPECT_FALSE(tracker.ConvertUserVertices(kView + kMemory, UINT32_MAX, UINT32_MAX, layout, out));
-  EXPECT_FALSE(tracker.CopyUserIndices(kUnallocated + 4, 3, 2, out));
+  EXPECT_FALSE(tracker.CopyUserIndices(kUnallocated + 4, 3, 2, {}, out));
   EXPECT_EQ(log.Count("outside guest memory"), 6u);
   EXPECT_FALSE(tracker.GetShaderVertexLayout(kUnallocated, 0, {4}));
   for (const uint32_t count : {2, 4}) {

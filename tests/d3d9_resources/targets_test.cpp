@@ -189,8 +189,16 @@ TEST_F(TargetsTest, AWrittenBackResolveShowsInAnotherSizeToo) {
   const Texture texture{.width = 32, .height = 32}, part{.width = 32, .height = 16};
   EXPECT_THAT(Reds(part), testing::Each(0));
   Draw(0xFFFF0000, 0xFFFF0000);
+  uint32_t reported = 0;  // to others with a copy of guest memory, as the console's GPU is
+  const auto report = [](void* out, uint32_t start, uint32_t length, bool) {
+    *static_cast<uint32_t*>(out) = start;
+    return std::pair(start, length);
+  };
+  memory.AddPhysicalWriteCallback(report, &reported);
   ResolveColor(DescOf(texture), {}, true);
+  EXPECT_EQ(reported, texture.base);
   EXPECT_THAT(Reds(part), testing::Each(1));
+  tracker.AdvanceFrame();
   EXPECT_EQ(tracker.GetTexture(DescOf(texture), 0), tracker.FindResolvedTexture(texture.base));
 }
 
@@ -221,6 +229,39 @@ TEST_F(TargetsTest, TheGuestReadsAWrittenBackResolve) {
   texture.base = 0x1FFFF000;
   ResolveColor(DescOf(texture), {}, true);
   EXPECT_EQ(log.Count("WRITEBACK"), 4u);
+}
+
+TEST_F(TargetsTest, AroundAResolveTheGuestsTexelsStay) {
+  const Texture texture{.width = 40, .height = 36, .tiled = false};
+  constexpr uint32_t kPitch = 64;
+  constexpr ResolveArea kCorner{{0, 0, 8, 4}};
+  const auto fill = [&](uint8_t grey) { Write(texture.base, Bytes(kPitch * 36 * 4, grey)); };
+  // Two pixels in the corner, then one to the right of it, one below, and the last.
+  const auto shows = [&](std::array<float, 5> expected) {
+    const std::vector<float> reds = Reds(texture);
+    EXPECT_THAT((std::array{reds[0], reds[7], reds[8], reds[4 * 40], reds.back()}),
+                testing::Pointwise(testing::FloatNear(1e-5), expected));
+  };
+  const auto resolve = [&](const ResolveArea& area, bool writeback) {
+    Draw(0xFFFF0000, 0xFFFF0000);
+    ResolveColor(DescOf(texture), area, writeback);
+  };
+  fill(0x33);
+  shows({0.2f, 0.2f, 0.2f, 0.2f, 0.2f});
+  resolve(kCorner, true);
+  shows({1, 1, 0.2f, 0.2f, 0.2f});
+  const auto* const texels = memory.TranslateVirtual<be_u32>(kView + texture.base);
+  EXPECT_NE(texels[7], 0x33333333u);
+  EXPECT_EQ(texels[8], 0x33333333u);
+  EXPECT_EQ(texels[4 * kPitch], 0x33333333u);
+
+  // So do the pixels of an earlier resolve, until the guest writes there.
+  resolve({{0, 0, 40, 36}, {0, 4}}, false);
+  resolve(kCorner, false);
+  shows({1, 1, 0.2f, 1, 1});
+  fill(0x66);
+  resolve(kCorner, false);
+  shows({1, 1, 0.4f, 0.4f, 0.4f});
 }
 
 TEST_F(TargetsTest, WritebacksAreRationed) {

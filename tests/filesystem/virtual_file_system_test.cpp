@@ -1,6 +1,7 @@
 #include "zub/filesystem/virtual_file_system.h"
 
 #include <gtest/gtest.h>
+#include <sys/file.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
 #include <sys/syscall.h>
@@ -18,7 +19,8 @@
 
 namespace {
 
-bool host_syncs_folders = true;
+// Whether the disk is one of the network: some of those sync no folders and know no locks.
+bool is_on_network = false;
 
 }  // namespace
 
@@ -26,8 +28,13 @@ bool host_syncs_folders = true;
 extern "C" int fsync(int file) {
   struct stat status;
   const bool is_folder = fstat(file, &status) == 0 && S_ISDIR(status.st_mode);
-  if (!is_folder || host_syncs_folders) return static_cast<int>(syscall(SYS_fsync, file));
+  if (!is_folder || !is_on_network) return static_cast<int>(syscall(SYS_fsync, file));
   errno = EINVAL;
+  return -1;
+}
+extern "C" int flock(int file, int operation) {
+  if (!is_on_network) return static_cast<int>(syscall(SYS_flock, file, operation));
+  errno = ENOLCK;
   return -1;
 }
 
@@ -421,8 +428,36 @@ TEST_F(MountedFolders, ASaveBelongsToOneCopyOfTheProgram) {
   EXPECT_EQ(ReadText("save/file"), "NEW");
 }
 
-TEST_F(MountedFolders, AHostThatSyncsNoFoldersTakesSaves) {
-  host_syncs_folders = false;
+// A save that has not begun, and one that the host has cut short.
+TEST_F(MountedFolders, NobodyWaitsForASaveThatDoesNotGoOn) {
+  for (const bool is_begun : {false, true}) {
+    SCOPED_TRACE(is_begun);
+    if (is_begun) {
+      WriteText("save/file", "old");
+      ASSERT_EQ(Open("save:\\file", kWrite), X_STATUS_SUCCESS);
+      EXPECT_EQ(Write(*file, "half"), X_STATUS_SUCCESS);
+      LimitFileSize(4);
+      EXPECT_EQ(Write(*file, "of it", 4), X_STATUS_DISK_FULL);
+      LimitFileSize(RLIM_INFINITY);
+    } else {
+      SavedFolder::Writer writer;
+      EXPECT_EQ(saves->MakeAnew(writer, "header"), X_STATUS_SUCCESS);
+    }
+    const auto commit = [&] {
+      return saves->Commit(When::kBetweenSaves, zub::thread::TickCountMillis() + 6000);
+    };
+    EXPECT_FALSE(commit());
+    auto waiting = std::async(std::launch::async, [] { return NewSaves()->Recover(); });
+    while (waiting.wait_for(std::chrono::milliseconds(1)) != std::future_status::ready) commit();
+    EXPECT_TRUE(waiting.get());
+    EXPECT_EQ(saves->Commit(When::kAsked), !is_begun);
+  }
+  EXPECT_EQ(ReadText("save/file"), "old");
+  EXPECT_EQ(Contents(*file), "old");
+}
+
+TEST_F(MountedFolders, ADiskOfTheNetworkTakesSaves) {
+  is_on_network = true;
   ASSERT_EQ(Open("save:\\file", kWrite, FileDisposition::kCreate), X_STATUS_SUCCESS);
   EXPECT_EQ(Write(*file, "new"), X_STATUS_SUCCESS);
   EXPECT_TRUE(saves->Commit(When::kAsked));

@@ -265,6 +265,15 @@ TEST_F(EstimatorTest, AStripOfFourCornersCoversWhatIsNotClippedOrCulled) {
     Set(mode);
     EXPECT_EQ(estimator.FindCoveredRect(*shader), covered) << what;
   }
+
+  // Of a rectangle, the corner that is left out may be clipped, too.
+  regs.Set(reg::VGT_DRAW_INITIATOR, 3 << 16 | 0x88);
+  Set(clipped);
+  Set(reg::SetupModeControl{});
+  for (const auto& [z, covered] : {std::pair(.5f, kWhole), {.8f, PixelRect{}}}) {
+    SetVertices({-1, 1, .4, 1, 1, 1, z, 1, -1, -1, z, 1});
+    EXPECT_EQ(estimator.FindCoveredRect(*shader), covered) << z;
+  }
 }
 
 }  // namespace

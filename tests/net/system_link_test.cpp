@@ -61,7 +61,8 @@ class Peer {
       platform::Socket::Create(kFamilyIpv4, kSocketDatagram, kProtocolUdp);
 };
 
-// Answers every search for a router, and then describes itself without end.
+// Answers every search for a router, in somebody else's name, and then describes itself without
+// end.
 class EndlessDevice {
  public:
   EndlessDevice() {
@@ -85,7 +86,7 @@ class EndlessDevice {
  private:
   void Answer() {
     constexpr std::string_view kAnswer =
-        "HTTP/1.1 200 OK\r\nLocation: http://10.77.0.1:5000/\r\n\r\n";
+        "HTTP/1.1 200 OK\r\nLocation: http://198.51.100.2:5000/\r\n\r\n";
     const std::vector<uint8_t> spaces(1 << 16, ' ');
     sockaddr_in asker;
     socklen_t size = sizeof(asker);
@@ -216,8 +217,8 @@ TEST_F(SystemLinkTest, LeadsDatagramsToWhereAPeerListens) {
   const struct {
     const char* address;
     uint16_t port;
-    const char* native_address;
-    uint16_t native_port;
+    const char* host_address;
+    uint16_t host_port;
   } cases[] = {{"127.0.0.2", kPortBelow, "127.0.0.2", kPortBelow + 10},
                {"127.0.0.2", kPortAbove, "127.0.0.2", kPortAbove + 10},
                {"127.0.0.2", kOtherPort, "127.0.0.2", kOtherPort},
@@ -226,9 +227,9 @@ TEST_F(SystemLinkTest, LeadsDatagramsToWhereAPeerListens) {
                {"127.0.0.4", kPortAbove, "127.0.0.4", kPortAbove},
                {"203.0.113.7", kBasePort, "127.0.0.1", kBasePort + 100},
                {"127.0.0.1", kBasePort, "127.0.0.1", kBasePort + 100}};
-  for (const auto& [address, port, native_address, native_port] : cases) {
+  for (const auto& [address, port, host_address, host_port] : cases) {
     SCOPED_TRACE(fmt::format("{}:{}", address, port));
-    Peer host(native_address, native_port);
+    Peer host(host_address, host_port);
     const auto connected = Open("0.0.0.0", 0);
     EXPECT_EQ(connected->Connect(At(address, port)), X_STATUS_SUCCESS);
     connected->Send(Bytes("connected"), 0);

@@ -319,20 +319,26 @@ TEST_F(WebClientTest, KeepsItsSessionAdvertised) {
   EXPECT_TRUE(is_found_at("127.0.0.1")) << "after the service has restarted";
   service.Script("GET whoami", 200, R"({"address":"203.0.113.8"})");
   EXPECT_TRUE(is_found_at("203.0.113.8")) << "after the machine has moved";
+  SetFlag("xlive_web_enabled", "false");
+  EXPECT_TRUE(Eventually([&] { return service.SessionIds().empty(); })) << "while it is off";
+  SetFlag("xlive_web_enabled", "true");
+  EXPECT_TRUE(is_found_at("203.0.113.8")) << "after it was switched on again";
 }
 
 TEST_F(WebClientTest, RegistersAgainWhereThePlayerIsUnknown) {
   SetFlag("xlive_web_bridge_broadcast_cache_ms", "250");
   GoOnline();
   service.Script("POST .*/join", 404);
-  const uint64_t id = Host();
+  const auto session = NewSession();
+  client.CreateSession(*session);
+  const uint64_t id = session->GetSessionId();
   std::vector<std::string> requests;
   EXPECT_TRUE(Eventually([&] {
     std::ranges::copy(service.TakeRequests(), std::back_inserter(requests));
     return std::ranges::count(requests, "GET " + PathOf(id)) >= 3;
   }));
-  EXPECT_THAT(requests, Contains(StartsWith("POST players")));
-  EXPECT_THAT(requests, Not(Contains(HasSubstr("/sessions {")))) << "the session is still there";
+  EXPECT_THAT(requests, Contains(StartsWith("POST players")).Times(1));
+  EXPECT_THAT(requests, Contains(HasSubstr("/sessions {")).Times(1)) << "it is still there";
 }
 
 TEST_F(WebClientTest, IsRegisteredAgainWhileItPlaysAtAnotherMachines) {
@@ -351,6 +357,16 @@ TEST_F(WebClientTest, IsRegisteredAgainWhileItPlaysAtAnotherMachines) {
   AwaitBackground();
   AddOtherSession();
   EXPECT_TRUE(is_known()) << "after the service has restarted";
+
+  service.Script("POST players/find", 200, R"({"xuid":"77","hostAddress":"127.0.0.1"})");
+  service.TakeRequests();
+  std::vector<std::string> requests;
+  EXPECT_TRUE(Eventually([&] {
+    std::ranges::copy(service.TakeRequests(), std::back_inserter(requests));
+    return std::ranges::count(requests, "GET whoami") >= 4;
+  }));
+  EXPECT_THAT(requests, Contains(StartsWith("POST players {")).Times(testing::Le(1)))
+      << "beside a neighbour";
 }
 
 TEST_F(WebClientTest, SaysOnceWhatIsRefused) {

@@ -86,7 +86,7 @@ TEST_F(RealDesktop, TellsAKeyThatWentDownElsewhereFromAPress) {
   other->Show();
   other->TakeFocus();
   EXPECT_TRUE(Await([&] { return other->HasFocus(); }));
-  display_.Act("keydown a");
+  display_.Act("keydown b keydown a");
   EXPECT_FALSE(Next(Kind::kKeyDown).was_down);
   display_.Act("search --name test windowfocus");
   Next(Kind::kFocusGained);
@@ -95,6 +95,8 @@ TEST_F(RealDesktop, TellsAKeyThatWentDownElsewhereFromAPress) {
   Next(Kind::kKeyUp);
   display_.Act("key a");
   EXPECT_FALSE(Next(Kind::kKeyDown).was_down);
+  display_.Act("keyup b key b");
+  EXPECT_FALSE(Next(Kind::kKeyDown).was_down) << "it has gone up without a repeat";
 }
 
 // What looking around with the mouse stands on.

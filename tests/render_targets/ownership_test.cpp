@@ -208,7 +208,7 @@ TEST_F(Ownership, AFailedTargetTakesNothingAndIsTriedAgainOnlyAfterADrop) {
   EXPECT_TRUE(Draw({{.base_tile = 100}}, 160));
 }
 
-TEST_F(Ownership, InterlockedDrawsWaitOnlyWhenTheLayoutChanges) {
+TEST_F(Ownership, RovDrawsWaitOnlyWhenTheLayoutChanges) {
   cache.path = RenderTargetPath::kRov;
   Draw({{}, {kD24S8, k1X, 100}}, 64);
   Draw({{Color(k_16_16_FLOAT)}, {kD24FS8, k1X, 100}}, 128);
@@ -358,7 +358,7 @@ TEST(TileRects, ARunBecomesRowsAroundTheCutout) {
                   PixelRect{0, 32, 80, 8}, PixelRect{0, 40, 40, 8}));
 }
 
-TEST(InterlockedColor, KeepsTheBitsOfUnwrittenChannels) {
+TEST(RovColor, KeepsTheBitsOfUnwrittenChannels) {
   const struct {
     xenos::ColorTargetFormat format;
     uint32_t write_mask;

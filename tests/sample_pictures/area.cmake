@@ -1,5 +1,5 @@
 zub_test(sample_pictures
-  ROOMS ${ZUB_ALL_ROOMS} sample sample_native_shaders sample_model3_shaders qx4_mp_d3d9_hooks
+  ROOMS ${ZUB_ALL_ROOMS} sample sample_precompiled_shaders sample_model3_shaders qx4_mp_d3d9_hooks
     qx4_mp_d3d9_renderer qx4_mp_d3d9_resources
   LIBRARIES graphics_support microcode_assembler
   INCLUDES sample

@@ -49,11 +49,14 @@ void Fill(const Texture& texture, uint32_t texel) {
       std::span(AtPhysical<be_u32>(texture.address()), texture.width() * texture.height()), texel);
 }
 
-void Resolve(const Texture& texture) {
-  const PixelRect area = {0, 0, static_cast<int32_t>(texture.width()),
-                          static_cast<int32_t>(texture.height())};
+void Resolve(const Texture& texture, const PixelRect& area) {
   ByAddress(D3DDevice_ResolveColor)(R_Device(), 0, Local(area), Local(texture), nullptr);
   R_Device()->ring.WaitUntilIdle();
+}
+
+void Resolve(const Texture& texture) {
+  Resolve(texture,
+          {0, 0, static_cast<int32_t>(texture.width()), static_cast<int32_t>(texture.height())});
 }
 
 // In the right half of the picture, as 0xRRGGBB.
@@ -97,6 +100,17 @@ uint32_t AResolveInAnotherSize() {
   return ShownColor();
 }
 
+uint32_t AResolveIntoAPartOfATexture() {
+  const Texture texture = R_MakeTexture({128, 128, Format::k8888});
+  Fill(texture, kGreen);
+  R_DrawBox(kWholeScreen, kRed);
+  Resolve(texture, {0, 0, 32, 128});
+  const uint32_t texel = *AtPhysical<be_u32>(texture.address() + TiledOffset(64, 64, 128, 2));
+  if (texel != kGreen) return texel;
+  DrawTexture(texture);
+  return ShownColor();
+}
+
 uint32_t ATextureInAResolvesMemory() {
   const Texture texture = R_MakeTexture({128, 128, Format::k8888});
   R_DrawBox(kWholeScreen, kRed);
@@ -109,24 +123,79 @@ uint32_t ATextureInAResolvesMemory() {
   return ShownColor();
 }
 
+struct Vertex {  // as shaders/flat.vs has it
+  be_f32 x, y, u, v;
+  be_u32 color;
+};
+using Quad = std::array<Vertex, 4>;  // a strip
+
+Quad MakeQuad(float left, float right, uint32_t color) {
+  return {{{left, 0, 0, 0, color},
+           {left, 1, 0, 0, color},
+           {right, 0, 0, 0, color},
+           {right, 1, 0, 0, color}}};
+}
+
+constexpr uint32_t kQuadsSize = 0x10000;
+Quad* AllocateQuads() { return static_cast<Quad*>(AllocatePhysical(kQuadsSize)); }
+
+void BindQuads(const Quad* quads) {
+  DrawTexture(*R_WhiteTexture());
+  D3DDevice_SetStreamSource(R_Device(), 0, {PhysicalAddressOf(quads), kQuadsSize}, sizeof(Vertex));
+}
+
+void DrawQuad(uint32_t number) {
+  ByAddress(D3DDevice_DrawVertices)(R_Device(), Primitive::kTriangleStrip, 4 * number, 4);
+}
+
 // Games write on behind the vertices that they have drawn, through one binding.
 uint32_t VerticesBehindThoseThatWereDrawn() {
-  struct Vertex {  // as shaders/flat.vs has it
-    be_f32 x, y, u, v;
-    be_u32 color;
-  };
-  constexpr uint32_t kSize = 0x10000;
-  auto* const vertices = static_cast<Vertex*>(AllocatePhysical(kSize));
-  DrawTexture(*R_WhiteTexture());
+  Quad* const quads = AllocateQuads();
+  BindQuads(quads);
   uint32_t count = 0;
   for (const uint32_t color : {kRed, kBlue, kGreen}) {
-    const uint32_t first = count;
-    for (const float x : {0, 1}) {
-      for (const float y : {0, 1}) vertices[count++] = {x, y, 0, 0, color};
-    }
-    D3DDevice_SetStreamSource(R_Device(), 0, {PhysicalAddressOf(vertices), kSize}, sizeof(Vertex));
-    ByAddress(D3DDevice_DrawVertices)(R_Device(), Primitive::kTriangleStrip, first, 4);
+    quads[count] = MakeQuad(0, 1, color);
+    DrawQuad(count++);
   }
+  return ShownColor();
+}
+
+// Two jobs fill a buffer, and the second is done first.
+uint32_t VerticesInFrontOfThoseThatWereDrawn() {
+  Quad* const quads = AllocateQuads();
+  for (const uint32_t color : {kRed, kGreen}) {
+    BeginNextFrame();
+    BindQuads(quads);
+    for (const uint32_t number : {1, 0}) {
+      quads[number] = MakeQuad(0, 1, number ? kBlue : color);
+      DrawQuad(number);
+    }
+  }
+  return ShownColor();
+}
+
+// One to the left and one to the right of the place that is looked at.
+uint32_t StripsThatEndAtAnIndex() {
+  constexpr uint32_t kEnd = 0xFFFF;
+  using Indices = std::array<be_u16, 9>;
+  Device* const device = R_Device();
+  auto* const indices = static_cast<Indices*>(AllocatePhysical(sizeof(Indices)));
+  *indices = {0, 1, 2, 3, kEnd, 4, 5, 6, 7};
+  const IndexBuffer buffer{.kind = IndexBuffer::Kind{.swap = kSwapInHalves},
+                           .address = PhysicalAddressOf(indices),
+                           .size = sizeof(Indices)};
+  Quad* const quads = AllocateQuads();
+  BindQuads(quads);
+  quads[0] = MakeQuad(0, 0.6f, kRed);
+  quads[1] = MakeQuad(0.9f, 1, kRed);
+  quads[2] = MakeQuad(0, 1, kGreen);
+  DrawQuad(2);
+  D3DDevice_SetIndices(device, Local(buffer));
+  device->values.reset_index = kEnd;
+  device->control.cull = CullControl{.ends_strips = 1};
+  device->registers_changed = true;
+  ByAddress(D3DDevice_DrawIndexedVertices)(device, Primitive::kTriangleStrip, 0, 0, 9);
+  D3DDevice_SetCulling(device, false);
   return ShownColor();
 }
 
@@ -262,8 +331,11 @@ using Scene = uint32_t();
 constexpr std::pair<const char*, Scene*> kScenes[] = {
     {"a clear after a small viewport", AClearAfterASmallViewport},
     {"a resolve in another size", AResolveInAnotherSize},
+    {"a resolve into a part of a texture", AResolveIntoAPartOfATexture},
     {"a texture in a resolve's memory", ATextureInAResolvesMemory},
     {"vertices behind those that were drawn", VerticesBehindThoseThatWereDrawn},
+    {"vertices in front of those that were drawn", VerticesInFrontOfThoseThatWereDrawn},
+    {"strips that end at an index", StripsThatEndAtAnIndex},
     {"an image from a streaming pool", AnImageFromAStreamingPool},
     {"a floor", AFloor},
     {"what a query called visible", WhatAQueryCalledVisible},
@@ -284,7 +356,7 @@ void Start(PPCContext& ctx, uint8_t* base) {
 
 struct Path {
   const char* name;
-  bool is_native;
+  bool is_precompiled;
   bool uses_worker = false;
 };
 void PrintTo(const Path& path, std::ostream* out) { *out << path.name; }
@@ -297,10 +369,10 @@ INSTANTIATE_TEST_SUITE_P(, Scenes,
                          testing::PrintToStringParamName());
 
 TEST_P(Scenes, ShowWhatTheConsoleShows) {
-  const auto [name, is_native, uses_worker] = GetParam();
+  const auto [name, is_precompiled, uses_worker] = GetParam();
   zub::test::SetFlag("readback_resolve", "full");
   zub::test::SetFlag("async_shader_compilation", "false");
-  zub::test::SetFlag("qx4_d3d9", fmt::to_string(is_native));
+  zub::test::SetFlag("qx4_d3d9", fmt::to_string(is_precompiled));
   zub::test::SetFlag("qx4_d3d9_async", fmt::to_string(uses_worker));
 
   platform::graphics::RestrictAbilities([](platform::graphics::Abilities& driver) {
@@ -312,8 +384,8 @@ TEST_P(Scenes, ShowWhatTheConsoleShows) {
   zub::RuntimeConfig config;
   config.graphics_system = zub::graphics::MakeGraphicsSystem();
   config.post_init_hook = zub::InstallSystemModules;
-  config.native_rendering = is_native;
-  if (is_native) {
+  config.native_rendering = is_precompiled;
+  if (is_precompiled) {
     runtime.host() = {&context, &window};
   } else {
     ASSERT_EQ(config.graphics_system->SetupPresentation(nullptr), X_STATUS_SUCCESS);

@@ -1,4 +1,4 @@
-// What is logged while it lives.
+// Collects what is logged while the object lives.
 #pragma once
 
 #include <algorithm>
@@ -22,7 +22,7 @@ class CapturedLog {
   }
   ~CapturedLog() { ShutdownLogging(); }
 
-  // The messages since it was last asked.
+  // The messages since the last call.
   std::vector<std::string> Take() {
     std::vector<CapturedLogEntry> entries;
     sink->Snapshot(entries);
@@ -31,7 +31,7 @@ class CapturedLog {
     return texts;
   }
 
-  // Of all messages that contain the text.
+  // The number of all messages that contain the text.
   size_t Count(std::string_view text) const {
     std::vector<CapturedLogEntry> entries;
     sink->Snapshot(entries);

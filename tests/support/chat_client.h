@@ -12,10 +12,11 @@
 
 namespace zub::test {
 
-// Its calls block.
+// The calls block until the program has done its part.
 class ChatClient {
  public:
-  // Before the program looks for one. The library is extracted there too.
+  // Called before the program looks for a chat client. The program extracts the client's library
+  // there too.
   static void ExpectInCurrentFolder() {
     setenv("XDG_RUNTIME_DIR", std::filesystem::current_path().c_str(), 1);
     setenv("TMPDIR", std::filesystem::current_path().c_str(), 1);
@@ -32,7 +33,7 @@ class ChatClient {
     close(listener_);
   }
 
-  // Gives the handshake.
+  // Returns the program's handshake.
   nlohmann::json Accept() {
     peer_ = accept(listener_, nullptr, nullptr);
     nlohmann::json handshake = Receive();

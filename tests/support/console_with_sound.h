@@ -18,7 +18,7 @@ struct ConsoleWithSound {
     Require(XSucceeded(audio.Setup(kernel.kernel_state.get())), "audio system");
   }
 
-  // A copy in physical memory.
+  // Copies the bytes into physical memory, and returns their address.
   uint32_t Place(std::span<const uint8_t> bytes) {
     const uint32_t address =
         kernel.memory.AllocKernelMemory(bytes.size(), 2048, memory::kKernelMemoryPhysical);
@@ -69,8 +69,8 @@ class XmaVoice {
     Call(name + "Valid");
   }
 
-  // Kicks it and takes what it has written. It cannot tell a ring that was filled to the brim from
-  // an empty one, so it leaves a block of it unread.
+  // Kicks the context and takes what it has written. A ring that is full to the brim looks like an
+  // empty one, so one block always stays unread.
   bool DecodeSome(std::vector<int16_t>& samples) {
     Call("XMASetOutputBufferReadOffset", (read_block_ + ring_blocks_ - 1) % ring_blocks_);
     Call("XMASetOutputBufferValid");

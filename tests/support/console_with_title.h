@@ -80,7 +80,7 @@ class ConsoleWithTitle : public SignedInUser, public GuestKernel {
     content->SetFileName(name);
     return content;
   }
-  // With an event.
+  // A record for a call that answers later, with an event.
   MappedPtr<XOVERLAPPED> NewRequest() {
     const auto request = New<XOVERLAPPED>();
     Call("NtCreateEvent", request.member(&XOVERLAPPED::event), kNull, 0, 0);
@@ -94,12 +94,12 @@ class ConsoleWithTitle : public SignedInUser, public GuestKernel {
   std::string WideTextAt(uint32_t address) {
     return kernel::ReadWideText(At<be_u16>(address).get());
   }
-  // Its result, extended error and length, once it is complete.
+  // A request's result, extended error and length, once it is complete.
   Words Outcome(MappedPtr<XOVERLAPPED> request) {
     return {Call("XamGetOverlappedResult", request, kNull), request->extended_error,
             request->length};
   }
-  // Ids and data, one after the other.
+  // The notifications' ids and data, one after the other.
   Words TakeNotifications(uint32_t listener) {
     const uint32_t out = NewWords({0, 0});
     Words taken;

@@ -53,7 +53,7 @@ class StfsLayout {
     ++count_;
   }
 
-  // Of two tables the second one counts; the first is left full of rubbish.
+  // Makes the second of two tables the valid one. The first is full of rubbish.
   void MarkSecondTables() {
     for (const auto& [key, offset] : tables_) {
       const auto [level, index] = key;
@@ -167,7 +167,7 @@ void WriteSvodContainer(const std::filesystem::path& path, const std::vector<Pac
     PutLittle(table, entry, 0, 2);
     PutLittle(table, entry + 2, 0, 2);
     if (entry) {
-      // A chain to the right is a tree too.
+      // Each entry hangs to the right of the last: a chain is a tree, too.
       size_t last = 0;
       while (table[last + 2] || table[last + 3]) {
         last = 4 *

@@ -11,7 +11,7 @@ namespace zub::test {
 
 class FrameWriter {
  public:
-  // Ten bits each of red, green and blue, from the lowest.
+  // Gives a pixel: ten bits each of red, green and blue, from the lowest.
   using Pixels = std::function<uint32_t(uint32_t x, uint32_t y)>;
 
   explicit FrameWriter(const ui::d3d12::D3D12Provider& provider) : provider_(provider) {
@@ -35,7 +35,7 @@ class FrameWriter {
     list_->Reset(allocator_.Get(), nullptr);
   }
 
-  // For a texture of 32-bit pixels in the state of guest output.
+  // Fills a texture of 32-bit pixels that is in the state of guest output.
   void Write(ID3D12Resource* image, const Pixels& pixels) {
     namespace util = ui::d3d12::util;
     const D3D12_RESOURCE_DESC desc = image->GetDesc();

@@ -27,7 +27,7 @@
 
 namespace zub::test {
 
-// Nothing goes on without it.
+// Ends the process unless the condition holds.
 inline void Require(bool condition, const char* what) {
   if (condition) return;
   std::fprintf(stderr, "The guest kernel failed: %s\n", what);
@@ -43,7 +43,7 @@ class GuestKernel {
   static constexpr uint32_t kImageSize = 0x20000;
   static constexpr uint32_t kCodeBase = 0x82010000;
   static constexpr uint32_t kCodeSize = 0x10000;
-  // Runs the body that r3 counts.
+  // The guest function that runs the body with the number in r3.
   static constexpr uint32_t kRunBody = kCodeBase;
 
   explicit GuestKernel(system::IRuntime* runtime = nullptr) {
@@ -140,7 +140,7 @@ class GuestKernel {
   uint32_t Call(RecompiledFunction handler, Arguments... arguments) {
     return static_cast<uint32_t>(CallForWholeResult(handler, arguments...));
   }
-  // With the upper half of r3, which guests compare too.
+  // Answers all of r3, whose upper half guests compare too.
   template <class... Arguments>
   uint64_t CallForWholeResult(RecompiledFunction handler, Arguments... arguments) {
     PPCContext& context = *system::GuestThreadState::Current()->context();
@@ -161,7 +161,7 @@ class GuestKernel {
     return result;
   }
 
-  // Calls an export that needs no guest thread, from any.
+  // Calls an export that needs no guest thread. Any thread may do it.
   template <class... Arguments>
   uint32_t CallHere(std::string_view name, Arguments... arguments) {
     PPCContext context = {};

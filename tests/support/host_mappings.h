@@ -14,7 +14,8 @@ inline size_t CountHostMappings() {
   return std::count(std::istreambuf_iterator<char>(maps), {}, '\n');
 }
 
-// False when it allows millions of them. What it took stays taken.
+// Uses up the mappings that the host allows a process, for good. False when the host allows
+// millions of them.
 inline bool ExhaustHostMappings() {
   using namespace memory;
   constexpr size_t kPage = 0x1000;

@@ -32,7 +32,7 @@ class OverlayFixture : public WindowFixture {
     });
   }
 
-  // Until ImGui has taken all input, and has had time to act on it.
+  // Draws frames until ImGui has taken all input, and has had time to act on it.
   void Settle() {
     while (GImGui->InputEventsQueue.Size && DeliverPaint()) {
     }
@@ -67,8 +67,8 @@ class OverlayFixture : public WindowFixture {
     DeliverPaint();
   }
 
-  // Moves over a window until it is on the item that the labels lead to. A child window is named
-  // by the beginning of its own name.
+  // Moves the pointer over a window until it is on the item that the labels lead to. A child window
+  // is named by the beginning of its own name.
   void PointAt(std::string_view window_name, std::initializer_list<const char*> labels) {
     Settle();
     const auto found = std::ranges::find_if(GImGui->Windows, [&](const ImGuiWindow* each) {

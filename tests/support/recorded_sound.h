@@ -17,14 +17,14 @@ namespace zub::test {
 
 class RecordedSound {
  public:
-  // For this process and those that it starts.
+  // Records the sound of this process and of those that it starts.
   static void Begin(const char* file) {
     setenv("SDL_AUDIO_DRIVER", "disk", 1);
     setenv("SDL_AUDIO_FORMAT", "F32", 1);
     setenv("SDL_AUDIO_DISK_OUTPUT_FILE", file, 1);
   }
 
-  // Without the silence before and after it.
+  // What was played, without the silence before and after it.
   explicit RecordedSound(const char* file) {
     const std::string bytes = ReadText(file);
     samples_.resize(bytes.size() / sizeof(Sample));

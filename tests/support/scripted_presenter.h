@@ -27,7 +27,7 @@ class ScriptedPresenter : public ui::Presenter {
     InitializeBaseSurfaceIndependent();
   }
 
-  // The calls since it was last asked.
+  // The presenter's calls since this was last asked.
   std::vector<std::string> TakeCalls() { return std::exchange(calls_, {}); }
 
   ConnectResult connect_result = ConnectResult::kConnectedRepaint;

@@ -38,7 +38,7 @@ inline Packets SetRegisters(uint32_t first, const Packets& values) {
   return Packets{static_cast<uint32_t>(values.size() - 1) << 16 | first} + values;
 }
 
-// Through the view that no watch sees.
+// Writes through the view that no watch sees.
 inline void PutWords(memory::Memory& memory, uint32_t address, std::span<const uint32_t> words) {
   for (const uint32_t word : words) {
     StoreBig<uint32_t>(memory.HostAddressOfPhysical(address), word);
@@ -122,7 +122,7 @@ class NotingGraphicsSystem final : public graphics::GraphicsSystem {
   }
 };
 
-// Its buffer is host memory, for the first `size` bytes of the guest's.
+// Shared memory whose buffer is host memory, for the first `size` bytes of the guest's.
 class MirroredMemory final : public graphics::SharedMemory {
  public:
   explicit MirroredMemory(memory::Memory& memory, size_t size = 0)
@@ -133,7 +133,7 @@ class MirroredMemory final : public graphics::SharedMemory {
   using SharedMemory::InitializeSparseHostGpuMemory;
   using SharedMemory::PrepareForTraceDownload;
 
-  // Since the last call.
+  // The pages that were uploaded since the last call.
   std::vector<PageRange> TakeUploads() { return std::exchange(uploads_, {}); }
 
   std::vector<uint8_t> buffer;
@@ -164,7 +164,7 @@ class MirroredMemory final : public graphics::SharedMemory {
   std::vector<PageRange> uploads_;
 };
 
-// Its index buffers are host memory.
+// A primitive processor whose index buffers are host memory.
 class HostPrimitiveProcessor final : public graphics::PrimitiveProcessor {
  public:
   using PrimitiveProcessor::EndFrame;

@@ -38,7 +38,7 @@ inline std::string ReferencePath(std::string_view name) {
   return fmt::format("{}/{}.ppm", REFERENCES, name);
 }
 
-// As a plain PPM file, which picture viewers show. Several thumbnails are one below the other.
+// Writes a plain PPM file, which picture viewers show. Several thumbnails are one below the other.
 inline void WriteReference(std::string_view name, const Thumbnail& thumbnail) {
   std::ofstream file(ReferencePath(name));
   file << fmt::format("P3 {} {} 255\n", kColumns, thumbnail.size() / (kColumns * 3));

@@ -35,7 +35,8 @@ inline std::string TextTable(std::initializer_list<std::pair<uint16_t, std::stri
   return bytes;
 }
 
-// Entries by section and id. There is room for two more, and for one free range.
+// Title data with these entries, by section and id. Its tables have room for two more entries, and
+// for one free range.
 inline std::string TitleData(const std::map<std::pair<uint16_t, uint64_t>, std::string>& entries) {
   const auto count = static_cast<uint32_t>(entries.size());
   std::string bytes = "XDBF";

@@ -17,7 +17,7 @@ namespace zub::test {
 struct TraceRecord {
   graphics::TraceRecordType type;
   std::vector<uint32_t> fields;
-  std::string data;  // decoded
+  std::string data;  // unpacked
 };
 
 // Throws when the file does not end with a whole record.

@@ -20,7 +20,7 @@ class VirtualPad {
     description.type = SDL_JOYSTICK_TYPE_GAMEPAD;
     description.naxes = SDL_GAMEPAD_AXIS_COUNT;
     description.nbuttons = buttons;
-    description.name = buttons == kAllButtons ? "Pad" : "Plain pad";  // a mapping goes by it
+    description.name = buttons == kAllButtons ? "Pad" : "Plain pad";  // SDL finds a mapping by it
     description.userdata = this;
     description.Rumble = [](void* pad, uint16_t low, uint16_t high) {
       static_cast<VirtualPad*>(pad)->NoteRumble(low << 16 | high);
@@ -39,7 +39,7 @@ class VirtualPad {
   void Press(SDL_GamepadButton button, bool down = true) {
     SDL_SetJoystickVirtualButton(joystick_, button, down);
   }
-  // Triggers go from the lowest value to the highest, too.
+  // A trigger's axis goes from the lowest value to the highest, like a stick's.
   void Move(SDL_GamepadAxis axis, int16_t value) {
     SDL_SetJoystickVirtualAxis(joystick_, axis, value);
   }

@@ -39,7 +39,7 @@ class WindowFixture : public testing::Test {
     host().Send(platform::WindowEvent::Kind::kResized);
   }
 
-  // As the desktop would. False when none was asked for.
+  // Delivers the paint that was asked for, as the desktop would. False when none was.
   bool DeliverPaint() {
     if (!host().paint_requests.exchange(0)) return false;
     host().Send(platform::WindowEvent::Kind::kPaint);

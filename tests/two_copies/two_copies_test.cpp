@@ -41,10 +41,7 @@ class Copy {
     process_.emplace(flags, folder + ".log");
   }
 
-  bool Says(const std::string& text,
-            std::chrono::seconds patience = std::chrono::seconds(20)) const {
-    return process_->AwaitOutput(text, patience);
-  }
+  bool Says(const std::string& text) const { return process_->AwaitOutput(text); }
 
   bool SeesMove(const std::string& player) const {
     return Eventually([&] { return HasMoved(player, process_->Output()); });
@@ -172,7 +169,7 @@ TEST_F(TwoCopiesTest, PlayWithANeighbourAndAFriendAbroad) {
 TEST_F(TwoCopiesTest, PlayWithAHostWhoseAddressHasChanged) {
   const std::string named_service = StartService();
   for (const char* host : {kHome, kNextRoom, kAbroad}) AddHost(host);
-  const UpnpRouter router;
+  std::optional<UpnpRouter> router(std::in_place);
   Copy host(kHome, "Ada", "+host +stroll", {named_service});
   ASSERT_TRUE(host.Says("System Link UPnP mapped"));
   {
@@ -181,9 +178,10 @@ TEST_F(TwoCopiesTest, PlayWithAHostWhoseAddressHasChanged) {
         "ip address flush dev eth0 && ip address add 10.77.0.9/24 brd + dev eth0 && "
         "ip route add default via 10.77.0.1");
   }
-  // The router keeps the old mapping until its lease ends.
-  ASSERT_TRUE(
-      host.Says("System Link UPnP mapped UDP 21001 -> 10.77.0.9:21001", std::chrono::seconds(60)));
+  ASSERT_TRUE(host.Says("forwards UDP port 21001 to 10.77.0.2, which was this machine's address"));
+  router.reset();
+  router.emplace();
+  ASSERT_TRUE(host.Says("System Link UPnP mapped UDP 21001 -> 10.77.0.9:21001"));
   Copy neighbour(kNextRoom, "Bob", "+join +stroll", {named_service});
   Copy guest(kAbroad, "Cy", "+join +stroll", {named_service});
   EXPECT_TRUE(neighbour.SeesMove("Ada"));

@@ -1,4 +1,4 @@
-// What guest_shaders.cpp has as microcode, with the same bindings.
+// The lighting that guest_shaders.cpp has as microcode, with the same bindings.
 cbuffer Constants : register(b1) {
   float4 unpack;  // 2, -1, the specular power
   float4 eye;

@@ -21,7 +21,8 @@ struct HttpRequest {
   std::vector<std::string> headers;  // "Name: value"; only user agent, host and length are added
   std::string_view body;
   std::chrono::milliseconds timeout;  // for all of it
-  bool is_direct = false;             // past the proxy, if the user has one
+  // Dotted: the only machine to ask, past any proxy, whoever the URL or a redirection names.
+  std::string address;
 };
 
 struct HttpResponse {

@@ -1,7 +1,8 @@
 // UDP ports that the network's router forwards to this machine, through UPnP.
 //
-// The first call searches the local network for the router, which takes a second at most. Calls
-// last as long as the router takes, but fail at once when the calling thread has to end.
+// The first call searches the local network for the router, which takes a second, and as long as
+// what answers takes to describe itself. Calls last as long as the router takes, but fail at once
+// when the calling thread has to end.
 #pragma once
 
 #include <chrono>
@@ -35,6 +36,7 @@ class PortMapper {
  private:
   // Where a router takes requests about mappings.
   struct Service {
+    std::string address;
     std::string url;
     std::string type;
   };
@@ -42,7 +44,7 @@ class PortMapper {
 
   static Arguments PortArguments(uint16_t port);
   std::optional<Service> Search();
-  std::optional<Service> ReadDescription(const std::string& url);
+  std::vector<Service> ReadDescription(const std::string& address, const std::string& url);
   HttpResponse Send(const Service& service, const char* action, const Arguments& arguments);
   HttpResponse Ask(const char* action, const Arguments& arguments);
 

@@ -74,7 +74,7 @@ void Thread::End() {
 bool Thread::TryEnd() {
   WakeList wakes;
   WaitLock lock;
-  if (HasCalls()) return false;
+  if (HasCallsLocked()) return false;
   has_ended_ = true;
   if (has_end_signals_) timer_delete(end_signals_);
   while (owned_mutexes) owned_mutexes->Abandon(wakes);
@@ -91,19 +91,19 @@ DWORD Thread::exit_code() const {
   return has_ended_ ? exit_code_ : STILL_ACTIVE;
 }
 
-bool Thread::QueueCall(const QueuedCall& call, WakeList& wakes) {
+bool Thread::QueueCallLocked(const QueuedCall& call, WakeList& wakes) {
   if (has_ended_) return false;
   calls_.push_back(call);
   if (wait && wait->alertable()) wait->End(WAIT_IO_COMPLETION, wakes);
   return true;
 }
 
-bool Thread::HasCall(const Waitable* timer) const {
+bool Thread::HasCallLocked(const Waitable* timer) const {
   return std::any_of(calls_.begin(), calls_.end(),
                      [&](const QueuedCall& call) { return call.timer == timer; });
 }
 
-void Thread::DropCalls(const Waitable* timer) {
+void Thread::DropCallsLocked(const Waitable* timer) {
   std::erase_if(calls_, [&](const QueuedCall& call) { return call.timer == timer; });
 }
 

@@ -1,7 +1,7 @@
 // A host thread's object, which its handles and the thread itself share.
 //
 // Threads that CreateThread did not make get one when they first wait, run guest code or ask for
-// it. "Under the lock" means the wait engine's.
+// it. The lock of what ends in "Locked" is the wait engine's.
 #pragma once
 
 #include <time.h>
@@ -83,12 +83,11 @@ class Thread final : public Waitable {
     return !has_ended_ && action(thread);
   }
 
-  // Under the lock.
-  bool HasCalls() const { return !calls_.empty(); }
-  bool QueueCall(const QueuedCall& call, WakeList& wakes);
+  bool HasCallsLocked() const { return !calls_.empty(); }
+  bool QueueCallLocked(const QueuedCall& call, WakeList& wakes);
   // Takes back what the timer has queued here.
-  void DropCalls(const Waitable* timer);
-  bool HasCall(const Waitable* timer) const;
+  void DropCallsLocked(const Waitable* timer);
+  bool HasCallLocked(const Waitable* timer) const;
 
   // Runs the queued calls, also those that they queue.
   void RunCalls();
@@ -108,7 +107,7 @@ class Thread final : public Waitable {
   void Begin();
   void End();
 
-  // Under the lock.
+  // Guarded by the wait engine's lock.
   Wait* wait = nullptr;
   Mutex* owned_mutexes = nullptr;
 

@@ -154,7 +154,7 @@ DWORD QueueUserAPC(PAPCFUNC routine, HANDLE handle, ULONG_PTR data) {
   if (!thread) return FALSE;
   WakeList wakes;
   WaitLock lock;
-  if (thread->QueueCall({routine, data}, wakes)) return TRUE;
+  if (thread->QueueCallLocked({routine, data}, wakes)) return TRUE;
   SetLastError(ERROR_GEN_FAILURE);
   return FALSE;
 }

@@ -57,14 +57,13 @@ class TimerService {
     return service;
   }
 
-  // Under the lock.
-  void Add(int64_t due_time, Timer* timer) {
+  void AddLocked(int64_t due_time, Timer* timer) {
     armed_.emplace(due_time, timer);
     if (armed_.begin()->second != timer) return;
     ++changes_;
     FutexWake(&changes_);
   }
-  void Remove(int64_t due_time, Timer* timer) { armed_.erase({due_time, timer}); }
+  void RemoveLocked(int64_t due_time, Timer* timer) { armed_.erase({due_time, timer}); }
 
  private:
   TimerService() {
@@ -103,29 +102,29 @@ void Timer::Arm(int64_t due_time, int64_t period, Thread& thread, const QueuedCa
   thread_ = ObjectRef(&thread);
   call_ = call;
   call_.timer = this;
-  TimerService::Get().Add(due_time, this);
+  TimerService::Get().AddLocked(due_time, this);
 }
 
 void Timer::Cancel() {
   if (!thread_) return;
-  TimerService::Get().Remove(due_time_, this);
-  thread_->DropCalls(this);
+  TimerService::Get().RemoveLocked(due_time_, this);
+  thread_->DropCallsLocked(this);
   thread_ = {};
 }
 
 void Timer::Expire(int64_t now, WakeList& wakes) {
   TimerService& service = TimerService::Get();
-  service.Remove(due_time_, this);
+  service.RemoveLocked(due_time_, this);
   if (period_ != 0) {
     // Expiries that nobody could have seen are left out.
     due_time_ += ((now - due_time_) / period_ + 1) * period_;
-    service.Add(due_time_, this);
+    service.AddLocked(due_time_, this);
   }
   signaled_ = true;
   ReleaseWaiters(wakes);
-  if (!call_.timer_routine || thread_->HasCall(this)) return;
+  if (!call_.timer_routine || thread_->HasCallLocked(this)) return;
   GetSystemTimeAsFileTime(&call_.time);
-  thread_->QueueCall(call_, wakes);
+  thread_->QueueCallLocked(call_, wakes);
 }
 
 // The monotonic time of a due time that callers give.

@@ -122,7 +122,7 @@ DWORD WaitFor(Waitable* signal, Waitable* const* objects, DWORD count, bool all,
       return WAIT_FAILED;
     }
     if (wait.TryTake()) return wait.result();
-    has_calls = alertable && thread.HasCalls();
+    has_calls = alertable && thread.HasCallsLocked();
     if (!has_calls) {
       if (milliseconds == 0) return WAIT_TIMEOUT;
       wait.Queue();

@@ -64,7 +64,12 @@ class Transfer {
       Set(CURLOPT_POSTFIELDSIZE_LARGE, static_cast<curl_off_t>(request.body.size()));
     }
     if (request.method != "POST") Set(CURLOPT_CUSTOMREQUEST, request.method.c_str());
-    if (request.is_direct || server.is_loopback()) Set(CURLOPT_PROXY, "");
+    if (!request.address.empty() || server.is_loopback()) Set(CURLOPT_PROXY, "");
+    if (!request.address.empty()) {
+      // From every host and port to this host and the same port.
+      connect_to_.reset(curl_slist_append(nullptr, ("::" + request.address + ":").c_str()));
+      Set(CURLOPT_CONNECT_TO, connect_to_.get());
+    }
     Set(CURLOPT_FOLLOWLOCATION, 1L);
     Set(CURLOPT_MAXREDIRS, kMostRedirections);
     // A server that has moved means this very request. Only 303 asks for another one.
@@ -117,6 +122,7 @@ class Transfer {
   }
 
   Owned<curl_slist, curl_slist_free_all> headers_;
+  Owned<curl_slist, curl_slist_free_all> connect_to_;
   const Owned<CURL, curl_easy_cleanup> handle_{curl_easy_init()};
   std::string body_;
   bool was_sent_ = false;

@@ -1,8 +1,10 @@
 // The library reads descriptions. All that comes from the network is read here, in bounded pieces
-// and times: any device in the house may answer a search.
+// and times: any device in the house may answer a search. Whatever URLs it names, only the device
+// itself is asked.
 
 #include "platform/port_mapper.h"
 
+#include <arpa/inet.h>
 #include <miniupnpc/miniupnpc.h>
 
 #include <algorithm>
@@ -53,6 +55,8 @@ std::string_view TextOf(std::string_view xml, std::string_view name) {
   return xml.substr(begin, xml.find('<', begin) - begin);
 }
 
+std::string FormatAddress(uint32_t address) { return inet_ntoa({htonl(address)}); }
+
 std::string EscapeForXml(const std::string& text) {
   std::string escaped;
   for (const char letter : text) {
@@ -71,7 +75,7 @@ PortMapper::Outcome OutcomeOf(const HttpResponse& response) {
 
 }  // namespace
 
-// A house may have several: one that is connected is the right one.
+// A house may have several, and each several ways out: one that is connected is the right one.
 std::optional<PortMapper::Service> PortMapper::Search() {
   const auto socket = Socket::Create(kFamilyIpv4, kSocketDatagram, kProtocolUdp);
   if (!socket) return std::nullopt;
@@ -86,31 +90,37 @@ std::optional<PortMapper::Service> PortMapper::Search() {
     const auto left = std::chrono::ceil<milliseconds>(deadline - Clock::now());
     socket->SetOption(kOptionReceiveTimeout, std::max<int64_t>(left.count(), 1));
     uint8_t answer[2048];
-    const int32_t length = socket->Receive(answer, 0);
+    SocketAddress device;
+    const int32_t length = socket->Receive(answer, 0, &device);
     if (length < 0) break;
     const std::string url = LocationIn({reinterpret_cast<const char*>(answer), size_t(length)});
     if (!devices.insert(url).second) continue;
-    const std::optional<Service> service = ReadDescription(url);
-    if (!service) continue;
-    const HttpResponse status = Send(*service, "GetStatusInfo", {});
-    if (TextOf(status.body, "NewConnectionStatus") == "Connected") return service;
-    if (!found) found = service;
+    for (const Service& service : ReadDescription(FormatAddress(device.address), url)) {
+      const HttpResponse status = Send(service, "GetStatusInfo", {});
+      if (TextOf(status.body, "NewConnectionStatus") == "Connected") return service;
+      if (!found) found = service;
+    }
   }
   return found;
 }
 
-std::optional<PortMapper::Service> PortMapper::ReadDescription(const std::string& url) {
+std::vector<PortMapper::Service> PortMapper::ReadDescription(const std::string& address,
+                                                             const std::string& url) {
   const HttpResponse response =
-      http_.Send({.method = "GET", .url = url, .timeout = kLongestAnswer, .is_direct = true});
-  if (!response.succeeded()) return std::nullopt;
+      http_.Send({.method = "GET", .url = url, .timeout = kLongestAnswer, .address = address});
+  if (!response.succeeded()) return {};
   IGDdatas data{};
   parserootdesc(response.body.data(), static_cast<int>(response.body.size()), &data);
-  if (!*data.first.servicetype) return std::nullopt;
-  UPNPUrls urls{};
-  GetUPNPUrls(&urls, &data, url.c_str(), 0);
-  Service service{urls.controlURL ? urls.controlURL : "", data.first.servicetype};
-  FreeUPNPUrls(&urls);
-  return service;
+  std::vector<Service> services;
+  for (const IGDdatas_service& way_out : {data.first, data.second}) {
+    if (!*way_out.servicetype) continue;
+    data.first = way_out;  // the library resolves only the URLs of this one
+    UPNPUrls urls{};
+    GetUPNPUrls(&urls, &data, url.c_str(), 0);
+    if (urls.controlURL) services.push_back({address, urls.controlURL, way_out.servicetype});
+    FreeUPNPUrls(&urls);
+  }
+  return services;
 }
 
 HttpResponse PortMapper::Send(const Service& service, const char* action,
@@ -130,7 +140,7 @@ HttpResponse PortMapper::Send(const Service& service, const char* action,
                                  "SOAPAction: \"" + service.type + "#" + action + "\""},
                      .body = body,
                      .timeout = kLongestAnswer,
-                     .is_direct = true});
+                     .address = service.address});
 }
 
 HttpResponse PortMapper::Ask(const char* action, const Arguments& arguments) {
@@ -170,7 +180,10 @@ PortMapper::Outcome PortMapper::Remove(uint16_t port) {
 
 std::string PortMapper::FindClient(uint16_t port) {
   const HttpResponse response = Ask("GetSpecificPortMappingEntry", PortArguments(port));
-  return response.succeeded() ? std::string(TextOf(response.body, "NewInternalClient")) : "";
+  if (!response.succeeded()) return "";
+  const std::string client(TextOf(response.body, "NewInternalClient"));
+  const std::optional<uint32_t> address = ParseInternetAddress(client.c_str());
+  return address ? FormatAddress(*address) : "";
 }
 
 }  // namespace platform

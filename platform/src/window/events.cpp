@@ -40,15 +40,12 @@ void SdlDesktop::SendText(SDL_WindowID id, const char* text) {
 }
 
 void SdlDesktop::HandleKey(const SDL_KeyboardEvent& event) {
-  std::bitset<256>& from_elsewhere = KeysFromElsewhere();
-  const size_t code = event.raw % from_elsewhere.size();
-  if (!event.down) from_elsewhere.reset(code);
   const uint16_t key = VirtualKeyOf(event);
   if (!key) return;
   const auto send = [&](Kind kind) {
     WindowEvent sent = MakeKeyEvent(kind, key, event.mod);
     if (event.down) sent.character = CharacterOf(event);
-    sent.was_down = !event.down || event.repeat || from_elsewhere[code];
+    sent.was_down = !event.down || event.repeat || WentDownElsewhere(event.raw);
     Send(event.windowID, sent);
   };
   send(event.down ? Kind::kKeyDown : Kind::kKeyUp);

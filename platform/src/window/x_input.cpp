@@ -9,6 +9,7 @@
 #include <X11/Xlib.h>
 #include <X11/extensions/XInput2.h>
 
+#include <bitset>
 #include <cstring>
 #include <optional>
 #include <set>
@@ -35,14 +36,17 @@ std::set<int> FindAbsoluteDevices(Display* display) {
   return ids;
 }
 
+std::bitset<256> keys_from_elsewhere;
+
 // The server sends the keys behind each event that brings the focus or the pointer. The codes begin
-// at 8.
+// at 8. SDL tells nothing of a key that goes up without a repeat since then.
 void NoteKeys(const XEvent& event) {
   static int last_type = 0;
-  if (std::exchange(last_type, event.type) != FocusIn || event.type != KeymapNotify) return;
-  std::bitset<256>& keys = KeysFromElsewhere();
-  for (size_t key = 8; key < keys.size(); ++key) {
-    keys[key] = event.xkeymap.key_vector[key / 8] >> key % 8 & 1;
+  const bool focus_came = std::exchange(last_type, event.type) == FocusIn;
+  if (event.type == KeyRelease) keys_from_elsewhere.reset(event.xkey.keycode);
+  if (!focus_came || event.type != KeymapNotify) return;
+  for (size_t key = 8; key < keys_from_elsewhere.size(); ++key) {
+    keys_from_elsewhere[key] = event.xkeymap.key_vector[key / 8] >> key % 8 & 1;
   }
 }
 
@@ -73,10 +77,7 @@ bool HandleXEvent(void* user_data, XEvent* event) {
 
 }  // namespace
 
-std::bitset<256>& KeysFromElsewhere() {
-  static std::bitset<256> keys;
-  return keys;
-}
+bool WentDownElsewhere(uint8_t key) { return keys_from_elsewhere[key]; }
 
 bool WatchRawMotion(RawMotionFunction function) {
   const char* driver = SDL_GetCurrentVideoDriver();

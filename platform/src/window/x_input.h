@@ -1,7 +1,6 @@
 // What the X server tells of mouse and keyboard, and SDL keeps to itself.
 #pragma once
 
-#include <bitset>
 #include <cmath>
 #include <cstdint>
 
@@ -27,8 +26,8 @@ using RawMotionFunction = void (*)(int32_t dx, int32_t dy);
 // False when this host does not tell.
 bool WatchRawMotion(RawMotionFunction function);
 
-// By the server's codes, the keys that went down before the window had the focus, and have not gone
-// up since. SDL takes their first repeat for a press.
-std::bitset<256>& KeysFromElsewhere();
+// Whether a key, by the server's code, is held since before the window had the focus. SDL takes its
+// first repeat for a press.
+bool WentDownElsewhere(uint8_t key);
 
 }  // namespace platform

@@ -64,16 +64,19 @@ void ForEachDirtyGroup(uint64_t mask, Visit visit) {
   }
 }
 
-// What the library will tell the GPU at the next draw.
+// The library's device: what it will tell the GPU at the next draw.
 struct GuestDevice {
-  // The first two are those of the stages' constants. A draw sends what is marked and clears them.
+  // Marks what has changed since the last draw. The first two masks are for the stages' constants.
+  // A draw sends what is marked, and clears the marks.
   std::array<be_u64, 5> dirty_masks;
   uint8_t unused_0028[0x458];
   std::array<TextureFetchWords, kSamplerCount> texture_fetch;
   uint8_t unused_0600[0x160];
   std::array<GuestVertexFetch, kStreamCount> vertex_fetch;  // the last is that of stream 0
   PerStage<std::array<GuestVector, kConstantCount>> constants;
-  uint8_t unused_2780[0x15F];
+  uint8_t unused_2780[0x158];
+  endian_store<reg::VertexIndex> reset_index;
+  uint8_t unused_28DC[3];
   uint8_t color_masks;  // four bits for each of the targets 0 and 1
   uint8_t unused_28E0[0x24];
   be_f32 alpha_reference;
@@ -99,6 +102,7 @@ struct GuestDevice {
 static_assert(offsetof(GuestDevice, texture_fetch) == 0x480);
 static_assert(offsetof(GuestDevice, vertex_fetch) == 0x760);
 static_assert(offsetof(GuestDevice, constants) == 0x780);
+static_assert(offsetof(GuestDevice, reset_index) == 0x28D8);
 static_assert(offsetof(GuestDevice, color_masks) == 0x28DF);
 static_assert(offsetof(GuestDevice, alpha_reference) == 0x2904);
 static_assert(offsetof(GuestDevice, depth_control) == 0x2934);
@@ -150,7 +154,7 @@ struct GuestSurface {
 static_assert(offsetof(GuestSurface, info) == 0x1C);
 static_assert(offsetof(GuestSurface, size) == 0x24);
 
-// The elements follow it.
+// The declaration's elements follow it in memory.
 struct GuestVertexDeclaration {
   struct Type {
     xenos::TextureFormat format : 6;

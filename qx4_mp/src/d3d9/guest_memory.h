@@ -12,14 +12,16 @@ namespace qx4::d3d9 {
 using zub::graphics::xenos::kPhysicalAddressMask;
 using zub::graphics::xenos::kPhysicalMemorySize;
 
-// Through the view that is never watched. Null when the range passes the end of memory.
+// The host's address of physical memory, in the view whose writes are never watched. Null when the
+// range passes the end of memory.
 inline uint8_t* GuestPhysicalToHost(uint32_t address, uint64_t size) {
   if ((address & kPhysicalAddressMask) + size > kPhysicalMemorySize) return nullptr;
   return zub::memory::Memory::Active()->HostAddressOfPhysical(address);
 }
 
-// Null unless all of it is there. 0 is "none" also where page 0 is not protected. Physical memory
-// is read as the console's GPU does, whatever the guest's page protection says.
+// The host's address of virtual memory. Null unless the whole range is there. Address 0 is "none"
+// also where page 0 is not protected. Physical memory is read as the console's GPU does, whatever
+// the guest's page protection says.
 inline uint8_t* GuestVirtualToHost(uint32_t address, uint64_t size) {
   if (!address) return nullptr;
   zub::memory::Memory& memory = *zub::memory::Memory::Active();

@@ -22,7 +22,7 @@ struct GuestShaderDescription {
     be_u32 microcode_offset;
     be_u32 microcode_size;
   };
-  // Constants that the shader brings itself. The entries follow it.
+  // Constants that the shader brings itself. The table's entries follow it in memory.
   struct LiteralTable {
     be_u32 unused[4];
     be_u32 entries_size;

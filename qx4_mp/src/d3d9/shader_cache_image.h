@@ -39,7 +39,7 @@ struct ShaderCacheImage {
   std::span<const uint8_t> compressed;  // one zstd frame
   size_t decompressed_size = 0;
   std::span<const ShaderCacheEntry> index;  // by rising hash
-  std::span<const uint16_t> remaps;         // guest constants, 0 to 255; each shader's rise
+  std::span<const uint16_t> remaps;         // numbers of guest constants, rising for each shader
 };
 
 inline constinit ShaderCacheImage registered_shader_cache;

@@ -25,7 +25,7 @@ class ScopedNsTimer {
   const uint64_t start_ns_;
 };
 
-// The same for steps that follow each other: each lap goes to a total of its own.
+// Times steps that follow each other: each lap goes to a total of its own.
 class Stopwatch {
  public:
   explicit Stopwatch(bool enabled) : enabled_(enabled), lap_start_ns_(enabled ? NowNs() : 0) {}

@@ -70,7 +70,7 @@ Entry ForceIntOfRecord(PPCContext& ctx, uint8_t* base) {
   return Entry::kGoOn;
 }
 
-// A variable that is forced off keeps what it has.
+// Lets no string into a variable that is forced off: it keeps what it has.
 Entry RefuseStringForRecord(PPCContext& ctx, uint8_t* base) {
   const platform::HostScope host;
   const auto value = ForcedValue(base, NameOfDvar(base, ctx.r3.u32));
@@ -79,7 +79,7 @@ Entry RefuseStringForRecord(PPCContext& ctx, uint8_t* base) {
   return Entry::kReturn;
 }
 
-// The function's result is the record.
+// The checked function returns the variable's record: 0 where the string is refused.
 Entry RefuseStringByName(PPCContext& ctx, uint8_t* base) {
   const Entry entry = RefuseStringCommand(ctx, base);
   if (entry == Entry::kReturn) ctx.r3.u64 = 0;

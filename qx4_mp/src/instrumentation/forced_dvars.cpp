@@ -8,7 +8,7 @@
 namespace qx4 {
 namespace {
 
-// Besides the developer's variables, which are 1.
+// What shows the debug displays, besides the developer's variables, which are 1.
 constexpr struct {
   std::string_view name;
   uint32_t value;
@@ -42,10 +42,11 @@ constexpr struct {
     {"r_blur", FLAGS_qx4_force_blur_off_storage_},
 };
 
-// The start of a name, one character longer than the longest above.
+// The start of a variable's name: one character more than the longest name above has.
 class DvarName {
  public:
-  // Byte by byte: the host's addresses make a jump where the guest's reach the last view.
+  // Copied byte by byte, since the host's addresses make a jump where the guest's reach the last
+  // view.
   DvarName(uint8_t* base, uint32_t address) {
     if (!address) return;
     size_t size = 0;
@@ -64,7 +65,7 @@ bool IsDeveloperName(std::string_view name) {
   return name == "developer" || name.starts_with("developer_");
 }
 
-// 0 for names that are not the debug displays'.
+// The value that shows a debug display. 0 for variables that are none of theirs.
 uint32_t DebugHudValue(std::string_view name) {
   for (const auto& dvar : kDebugHudDvars) {
     if (name == dvar.name) return dvar.value;
@@ -72,7 +73,8 @@ uint32_t DebugHudValue(std::string_view name) {
   return IsDeveloperName(name);
 }
 
-// Unrolled, the names are constants to the compiler: every read of a variable comes here twice.
+// The loop is unrolled because every read of a variable comes here twice: that makes the names
+// constants to the compiler.
 bool IsEffectForcedOff(std::string_view name) {
 #pragma GCC unroll 32
   for (const auto& dvar : kForcedOffDvars) {

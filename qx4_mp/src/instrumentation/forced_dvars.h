@@ -18,19 +18,20 @@ namespace qx4 {
 
 enum class DvarFilter { kOverride, kCheck };
 
-// The value that the variable is held at, if it is.
+// The value at which a flag holds the variable, if one does.
 std::optional<uint32_t> FilterQx4Dvar(uint8_t* base, uint32_t name,
                                       DvarFilter filter = DvarFilter::kOverride);
 
 bool Qx4ForceDeveloperDvarOffActive();
 
-// For the registration of an integer, which has its value in r4 and its limits in r5 and r6.
+// Changes the arguments of an integer's registration, which has its value in r4 and its limits in
+// r5 and r6.
 void ForceIntAndWidenRange(PPCContext& ctx, int32_t value);
 
 uint32_t NameOfDvar(uint8_t* base, uint32_t record);
 // A string's value is an address, which no forced number may replace.
 bool IsStringDvar(uint8_t* base, uint32_t record);
-// In the form of the record's type.
+// Stores the value in the form that the record's type needs.
 void StoreDvarValue(uint8_t* base, uint32_t record, uint32_t value);
 
 }  // namespace qx4

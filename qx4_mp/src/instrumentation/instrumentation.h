@@ -42,7 +42,7 @@ inline constexpr struct {
     {0x82374380, ForceValueOfRecord},
     {0x823748E0, AnswerBoolRead},
     {0x82374948, AnswerIntRead},
-    {0x82375BF8, ForceBoolByName},  // registers it
+    {0x82375BF8, ForceBoolByName},  // and registers the variable
     {0x82375C40, ForceIntRegistration},
     {0x82376018, ForceBoolOfRecord},
     {0x82376080, ForceIntOfRecord},
@@ -77,7 +77,7 @@ void LogComInitTryBlockReturned();
 void LogComInitCaught(int32_t setjmp_result);
 void LogComInitReturning();
 
-// For CG_DrawActive: the game itself does not always come to its overlays.
+// Called in CG_DrawActive, since the game itself does not always come to its overlays.
 inline void DrawFullScreenDebugOverlays(PPCContext& ctx, uint8_t* base, uint32_t client) {
   if (!FLAGS(qx4_debug_hud)) return;
   ctx.r3.u64 = client;

@@ -4,7 +4,7 @@
 
 namespace qx4 {
 
-// Motion that the game has no place for stays pending.
+// Gives the game the mouse's motion. It stays pending while the game offers no place for it.
 Entry FeedMouseLook(PPCContext& ctx, uint8_t* base) {
   const platform::HostScope host;
   const auto out_x = game::At<zub::be_f32>(base, ctx.r4.u32);

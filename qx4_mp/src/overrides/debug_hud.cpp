@@ -11,7 +11,8 @@ namespace {
 
 using zub::guest::CallGuest;
 
-// The displays read these two from their records, past the filter.
+// The displays read two variables straight from their records, past the filter, so the records get
+// the values.
 void ForceQx4DebugHudDvarRecords(uint8_t* base) {
   constexpr struct {
     uint32_t word;

@@ -36,7 +36,7 @@ void FilterFloat(PPCContext& ctx, uint8_t* base, uint32_t name) {
   if (const auto value = Filter(base, name)) ctx.f[1].f64 = static_cast<float>(*value);
 }
 
-// The game may have refused the value, or kept an earlier one.
+// Stores a forced value once more, since the game may have refused it, or kept an earlier one.
 void Reapply(uint8_t* base, uint32_t record) {
   if (const auto value = FilterQx4Dvar(base, NameOfDvar(base, record))) {
     StoreDvarValue(base, record, *value);

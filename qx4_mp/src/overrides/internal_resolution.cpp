@@ -26,7 +26,7 @@ ZUB_FLAG_BOOL(qx4_internal_resolution_auto_draw_scale, true, "QX4",
 namespace qx4 {
 namespace {
 
-// What the game's own code chooses.
+// The sizes and samples that the game's own code chooses.
 constexpr Size kHighDefinitionScene = {1024, 600};
 constexpr Size kStandardScene = {896, 576};
 constexpr uint32_t kSampleCount = 2;

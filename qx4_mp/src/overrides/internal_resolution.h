@@ -16,11 +16,11 @@ struct Size {
   bool operator==(const Size&) const = default;
 };
 
-// The game's own picture.
+// The size of the game's own picture.
 inline constexpr Size kNativeSize = {1280, 720};
 
-// The two differ for whole multiples of the game's own picture: the game draws that one, and the
-// GPU scales its draws.
+// The size of the picture, and the one that the game is told. They differ for whole multiples of
+// the game's own picture: the game draws its own, and the GPU scales the draws.
 struct InternalResolution {
   Size output;
   Size guest;

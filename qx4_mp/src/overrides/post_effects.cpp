@@ -1,4 +1,5 @@
-// The functions of effects that a workaround flag switches off. Their variables are the filter's.
+// The functions of effects that a workaround flag switches off. The effects' variables are forced
+// in dvar_filter.cpp.
 
 #include "instrumentation/workaround_flags.h"
 #include "override_support.h"
@@ -6,7 +7,7 @@
 namespace qx4 {
 namespace {
 
-// For the functions that answer something.
+// Replaces a function that has a result: it is 0 where the function does not run.
 void RunOrAnswerZero(bool runs, RecompiledFunction body, PPCContext& ctx, uint8_t* base) {
   if (!runs) ctx.r3.u64 = 0;
   RunIf(runs, body, ctx, base);

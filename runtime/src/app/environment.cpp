@@ -26,8 +26,8 @@ using filesystem::PathToUtf8;
 
 namespace {
 
-// A relative path is meant from the folder that the user is in, and the settings keep it for starts
-// from others.
+// A relative path on the command line starts at the user's current folder. The settings keep the
+// path, and the next start may come from another folder.
 void MakePathFlagsAbsolute() {
   for (const char* flag : {"game_data_root", "user_data_root", "update_data_root", "cache_path",
                            "image_key_file", "log_file"}) {
@@ -37,7 +37,8 @@ void MakePathFlagsAbsolute() {
   }
 }
 
-// The desktop may get a folder for documents, or another one, after the player's first start.
+// The desktop may name another folder for documents than at the player's first start: the place
+// that already holds the player's data wins.
 std::filesystem::path FindUserDataRoot(const std::string& name) {
   const std::vector<std::filesystem::path> places = filesystem::GetUserDocumentsFolders();
   std::error_code error;
@@ -74,7 +75,7 @@ bool ZubApp::SetupEnvironment() {
 
   const bool has_config = std::filesystem::exists(paths_.config_path);
   if (has_config) {
-    // Without the settings, the player would be another one, with no saves.
+    // The settings say who the player is. Without them he would be somebody else, who has no saves.
     if (const auto fault = cvar::LoadConfig(paths_.config_path)) {
       ui::ShowSimpleMessageBox(ui::MessageBoxKind::kError, *fault);
       return false;

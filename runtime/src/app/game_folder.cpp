@@ -40,7 +40,7 @@ path PathInGameFolder(std::string guest_path) {
   return filesystem::PathFromUtf8(guest_path);
 }
 
-// The console's names have no case, and neither have these looks.
+// The console's file names have no case, so these functions look for a file without regard to it.
 
 bool IsHostFile(const path& path) {
   filesystem::HostFileInfo info;

@@ -23,15 +23,15 @@ namespace {
 
 using filesystem::PathToUtf8;
 
-// For what only the user can put right.
+// Shows why the title does not start, where only the user can put it right.
 bool Refuse(const std::string& reason) {
   ZUB_ERROR(Core, "{}", reason);
   ui::ShowSimpleMessageBox(ui::MessageBoxKind::kError, reason);
   return false;
 }
 
-// What a step logs as errors while it runs. Its own answer is a number, which tells nobody what to
-// put right.
+// Collects the errors that a step of the start logs, for the message box. The step's own answer is
+// a number, which tells nobody what to put right.
 class StepErrors {
  public:
   StepErrors() {
@@ -42,7 +42,8 @@ class StepErrors {
   ~StepErrors() { RemoveLogSink(sink_); }
   StepErrors(const StepErrors&) = delete;
 
-  // A line for each, as long as a box has room. The first ones are the cause of the others.
+  // A line for each of the first errors, as many as a message box has room for. They are the cause
+  // of the others.
   std::string Lines() const {
     constexpr size_t kMostLines = 5;
     std::vector<CapturedLogEntry> errors;
@@ -57,7 +58,8 @@ class StepErrors {
   const std::shared_ptr<LogCaptureSink> sink_ = std::make_shared<LogCaptureSink>();
 };
 
-// The first start stores its command line, so a later one may have a folder that nobody named.
+// Says where a folder comes from that this start was not given: the settings keep the folders of
+// the first start's command line.
 std::string SourceOf(const char* folder_flag, const PathConfig& paths) {
   if (!cvar::IsFlagNonDefault(folder_flag) || cvar::IsSetAtStart(folder_flag)) return {};
   return fmt::format("\nThe folder is {} in {}", folder_flag, PathToUtf8(paths.config_path));
@@ -68,7 +70,7 @@ bool CanWriteTo(const std::filesystem::path& folder) {
   std::filesystem::create_directories(folder, error);
   const std::filesystem::path probe = folder / ".can-write";
   if (!filesystem::CreateEmptyFile(probe)) return false;
-  std::filesystem::remove(probe, error);  // another copy may have been faster
+  std::filesystem::remove(probe, error);  // another copy's probe may be this file
   return !error;
 }
 
@@ -121,7 +123,8 @@ bool ZubApp::ConstructRuntime(const PathConfig& paths) {
   if (window_ && input_system) input_system->AttachWindow(window_.get());
   if (image_info_.post_setup_hook) image_info_.post_setup_hook(runtime_->kernel_state());
   if (imgui_drawer_ && input_system) {
-    // A modal dialog, as the system's are, has the mouse wherever that is.
+    // The title gets no input while a dialog wants it. A modal one wants the mouse wherever that
+    // is.
     input_system->SetInputActiveCallback(
         [this] { return !imgui_drawer_ || !imgui_drawer_->wants_input(); });
     imgui_drawer_->SetPointerHook(
@@ -160,7 +163,7 @@ void ZubApp::LaunchModule() {
 }
 
 void ZubApp::LaunchTitle() {
-  // The window may have been closed since.
+  // The window may have been closed since the launch was queued.
   if (shutting_down_) return;
   ZUB_INFO(Core, "LaunchModule: deferred launch begin");
   OnPreLaunchModule();

@@ -41,7 +41,7 @@ void Register(const OverlayBind& bind, std::function<void()> action) {
   ui::RegisterBind(bind.name, bind.default_key, bind.description, std::move(action));
 }
 
-// Every overlay gets a copy, so its meter starts when it opens.
+// Every overlay gets a copy of this function, so its meter starts when it opens.
 ui::DebugOverlayDialog::StatsSource CountFramesOf(const ui::Presenter& presenter) {
   return [&presenter, meter = ui::FrameRateMeter()]() mutable {
     return meter.Measure(presenter.publish_count(), ui::FrameRateMeter::Clock::now());
@@ -144,7 +144,8 @@ void ZubApp::ToggleSettings() {
   }
 }
 
-// Whoever changes the setting may be drawing, when the window must not change yet.
+// The setting may be changed while a dialog is being drawn, when the window must not change. So the
+// window follows later.
 void ZubApp::FollowFullscreenFlag() {
   const bool fullscreen = FLAGS(fullscreen);
   const char* const word = fullscreen ? "on" : "off";
@@ -158,7 +159,7 @@ void ZubApp::FollowFullscreenFlag() {
 
 void ZubApp::OnKeyDown(ui::KeyEvent& event) {
   if (ui::HandleBindKey(event)) return;
-  // The console stays within reach wherever its own key was moved.
+  // F10 opens the console as well, whatever key the user has given it.
   if (event.key_code != VK_F1 + 9) return;
   ToggleConsole();
   event.handled = true;

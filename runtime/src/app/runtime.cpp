@@ -49,8 +49,8 @@ Runtime::Runtime(std::filesystem::path game_data_root, std::filesystem::path use
 Runtime::~Runtime() { Shutdown(); }
 
 X_STATUS Runtime::Setup(const PPCImageInfo& image_info, RuntimeConfig config) {
-  // From here on it is the runtime's, also when the set-up fails: the application's window shows
-  // what it presents until the application ends both.
+  // The graphics system belongs to the runtime from here on, also when the set-up fails: the
+  // application's window shows its frames until the application ends both.
   graphics_system_ = std::move(config.graphics_system);
   if (instance_) {
     ZUB_ERROR(Sys, "The process has a runtime already");
@@ -136,7 +136,7 @@ bool Runtime::MountFolders() {
     if (!mount(kUpdatePartition, update_data_root_)) return false;
     file_system_->RegisterSymbolicLink("update:", kUpdatePartition);
   }
-  // The first device that fits a path serves it, so this one gets what is left of the disk.
+  // The first device that fits a path serves it, so the null device gets what is left of the disk.
   file_system_->AddDevice(std::make_unique<filesystem::NullDevice>(kHardDisk));
   return true;
 }
@@ -168,7 +168,7 @@ bool Runtime::RegisterFunctions() {
        mapping && mapping->guest_address; ++mapping) {
     if (!mapping->host_function) continue;
     const auto address = static_cast<uint32_t>(mapping->guest_address);
-    // What follows the code are the runtime's own thunks.
+    // Behind the title's code lie the runtime's own thunks, which no mapping may replace.
     if (address - image_info_.code_base >= image_info_.code_size) {
       ZUB_ERROR(Sys, "func_mappings: {:08X} lies outside the code", address);
       ++rejected;

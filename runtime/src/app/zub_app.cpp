@@ -44,7 +44,7 @@ bool ZubApp::InitializeApp() {
 
 ZubApp::ResumeCallback ZubApp::MakeResumeCallback() {
   return [this](const PathConfig& paths) {
-    // Once only: the runtime takes what it is configured with.
+    // Only the first call counts: the runtime takes its configuration out of the application.
     if (shutting_down_ || runtime_) return;
     if (ConstructRuntime(paths)) {
       LaunchModule();
@@ -70,8 +70,9 @@ void ZubApp::WaitForTitle(system::XThread* main_thread) {
   app_context()->RunOnUIThread([context = app_context()] { context->QuitUILoop(); });
 }
 
-// Nothing interrupts a graphics driver that compiles, and it may go on for seconds. The title has
-// ended and its files are settled, so only the network has to hear of the end.
+// Ends the process when the shut-down takes too long. A graphics driver that compiles may go on for
+// seconds, and nothing interrupts it. The title has ended by then and its files are settled, so
+// only the network still has to hear of the end.
 void ZubApp::LimitShutdownTime() {
   const auto watch = [runtime = runtime_.get()](std::stop_token stop) {
     if (!thread::SleepUnlessStopped(stop, kLongestShutdown)) return;
@@ -90,7 +91,8 @@ void ZubApp::EndTitle() {
 }
 
 void ZubApp::DestroyApp() {
-  // The loop can end without the window, with the title's main thread: its others may still run.
+  // When the title's main thread returns, the loop ends without the window. The title's other
+  // threads may still run.
   EndTitle();
   OnPreDestroy();
 

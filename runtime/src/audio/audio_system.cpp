@@ -42,7 +42,7 @@ X_STATUS AudioSystem::Setup(system::KernelState* kernel_state) {
   return worker_->Start(kernel_state, "Audio Worker", [this] { WorkerThreadMain(); });
 }
 
-// The clients go first: they use the decoder.
+// The worker goes first: the clients that it calls use the decoder.
 void AudioSystem::Shutdown() {
   worker_->Stop();
   xma_decoder_->Shutdown();

@@ -121,7 +121,7 @@ Path ReplacementOf(Path file) {
                              kReplacementExtension);
 }
 
-// Those of writers that were killed.
+// Removes the replacements of writers that were killed.
 void RemoveAbandonedReplacements(const Path& folder) {
   std::error_code error, ignored;
   for (::std::filesystem::directory_iterator entry(folder.empty() ? "." : folder, error), end;
@@ -178,7 +178,7 @@ bool TruncateStdioFile(FILE* file, int64_t length) {
   return position <= length || Seek(file, 0, SEEK_END);
 }
 
-// The first byte stands for the file.
+// The lock covers the file's first byte, which stands for the whole file.
 StdioFileLock::StdioFileLock(FILE* file) : file_(file) {
   Seek(file_, 0, SEEK_SET);
   _locking(_fileno(file_), _LK_LOCK, 1);

@@ -58,7 +58,7 @@ LogCategoryId FindOrAdd(LogState& state, LogCategory&& category) {
   const LogCategoryId id = state.categories.size();
   category.logger = std::make_shared<CategoryLogger>(category.name);
   state.categories.push_back(std::move(category));
-  if (state.early || state.initialised) StartLogger(state, id);
+  if (state.early || state.initialised) StartLoggerLocked(state, id);
   return id;
 }
 
@@ -100,17 +100,17 @@ LogState& GetLogState() {
   return state;
 }
 
-void ApplyLevels(LogState& state, LogCategory& category) {
+void ApplyLevelsLocked(LogState& state, LogCategory& category) {
   const auto own = state.config.category_levels.find(category.name);
   category.has_explicit_level = own != state.config.category_levels.end();
   category.logger->set_level(category.has_explicit_level ? own->second : state.config.level);
   category.logger->flush_on(state.config.flush_level);
 }
 
-void StartLogger(LogState& state, LogCategoryId id) {
+void StartLoggerLocked(LogState& state, LogCategoryId id) {
   LogCategory& category = state.categories[id];
   state.LoggerOf(category)->SetSinks(SinksOf(state, category.name));
-  ApplyLevels(state, category);
+  ApplyLevelsLocked(state, category);
   if (!spdlog::get(category.name)) spdlog::register_logger(category.logger);
   if (category.name == "core") spdlog::set_default_logger(category.logger);
   category_loggers[id].store(category.logger.get(), std::memory_order_release);
@@ -194,7 +194,7 @@ void EnsureEarlyLogging() {
   state.config.level = spdlog::level::info;
   state.early = true;
   state.early_messages = std::make_shared<EarlyMessages>(kMostEarlyMessages);
-  for (size_t id = 0; id < state.categories.size(); ++id) StartLogger(state, id);
+  for (size_t id = 0; id < state.categories.size(); ++id) StartLoggerLocked(state, id);
 }
 
 void AbortWithFatalError(const char* message) {

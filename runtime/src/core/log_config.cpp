@@ -138,7 +138,7 @@ void InitLogging(const LogConfig& config) {
     StateLock lock(state.mutex);
     state.config = config;
     if (state.initialised) {
-      for (LogCategory& category : state.categories) ApplyLevels(state, category);
+      for (LogCategory& category : state.categories) ApplyLevelsLocked(state, category);
       return;
     }
     if (config.console) {
@@ -157,7 +157,7 @@ void InitLogging(const LogConfig& config) {
       if (sink) later_sinks.push_back(sink);
     }
     state.initialised = true;
-    for (size_t id = 0; id < state.categories.size(); ++id) StartLogger(state, id);
+    for (size_t id = 0; id < state.categories.size(); ++id) StartLoggerLocked(state, id);
     if (FLAGS(log_flush_interval) > 0) {
       spdlog::flush_every(std::chrono::seconds(FLAGS(log_flush_interval)));
     }

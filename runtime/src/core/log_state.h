@@ -56,8 +56,7 @@ struct LogState {
 
 LogState& GetLogState();
 
-// Both are called under the state's lock.
-void ApplyLevels(LogState& state, LogCategory& category);
-void StartLogger(LogState& state, LogCategoryId id);
+void ApplyLevelsLocked(LogState& state, LogCategory& category);
+void StartLoggerLocked(LogState& state, LogCategoryId id);
 
 }  // namespace zub

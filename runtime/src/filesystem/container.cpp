@@ -40,7 +40,7 @@ std::shared_ptr<const Container> Container::Read(const Path& path, std::string* 
     *out_error = "it cannot be opened";
     return nullptr;
   }
-  // A header may be shorter than its longest form.
+  // A file may be shorter than the longest header, so the rest of the buffer stays zero.
   std::vector<uint8_t> header(container_header::kSize);
   auto container = std::make_shared<Container>();
   container->AddFragment(std::move(file), info.size);

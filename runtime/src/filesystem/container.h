@@ -49,7 +49,7 @@ class Container {
                 uint32_t* out_read) const;
 
   // For the readers of the formats. Names are checked: some callers make host files of them.
-  // Returns the node's index, or 0 when the name or the parent is none.
+  // Returns the node's index, or 0 when the name or the parent is not valid.
   uint32_t AddNode(uint32_t parent, std::string_view name, const EntryInfo& info);
   // Adds to the end of the file. False when the fragment has no such bytes, or none are left.
   bool AddExtent(uint32_t node, uint32_t fragment, uint64_t offset, uint64_t size);

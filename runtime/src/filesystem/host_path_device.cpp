@@ -62,7 +62,8 @@ class FolderNames {
       std::string name = entry->path().filename().native();
       names.emplace(FoldName(name), std::move(name));
     }
-    // The host may be short of something for a moment.
+    // The host may fail to list the folder for a moment, for want of memory or handles. The names
+    // that are known stay.
     if (error) return;
     write_time_ = info.last_write_time;
     read_at_ = now;
@@ -89,16 +90,17 @@ class HostFolder {
   SavedFolder* saves() { return saves_.get(); }
   SavedFolder::Writer& writer() { return *writer_; }
 
-  // The path has the very letters by which the host knows it.
+  // The host's path of a file, with upper and lower case as the host has it.
   std::optional<Path> Find(std::string_view path) {
     std::lock_guard lock(mutex_);
-    // What was read before may be gone by now, or have got other letters.
+    // A file that was there when its folder was last read may be gone by now, or be renamed in case
+    // only.
     std::error_code error;
     const std::optional<Path> known = Walk(path, false);
     return known && ::std::filesystem::exists(*known, error) ? known : Walk(path, true);
   }
 
-  // Where a file goes that does not exist yet.
+  // The host's path for a file that does not exist yet.
   X_STATUS FindNewPlace(std::string_view path, Path* out_path) {
     const size_t name_start = path.rfind('\\') + 1;
     const std::string_view name = path.substr(name_start);
@@ -203,7 +205,7 @@ class HostPathEntry final : public Entry {
   std::vector<std::shared_ptr<Entry>> ListChildren() override {
     std::vector<std::shared_ptr<Entry>> children;
     if (!is_directory_) return children;
-    std::vector<std::pair<std::string, HostFileInfo>> files;  // with what they are sorted by
+    std::vector<std::pair<std::string, HostFileInfo>> files;  // by names without case
     for (HostFileInfo& info : ListHostFolder(host_path_)) {
       std::string folded = FoldName(info.name.native());
       files.emplace_back(std::move(folded), std::move(info));
@@ -339,7 +341,8 @@ bool HostPathDevice::Initialize() {
 
 std::shared_ptr<Entry> HostPathDevice::ResolvePath(std::string_view path) {
   const auto host_path = folder_->Find(path);
-  // The device is there as long as it is mounted, whatever the host says at the moment.
+  // The device's root is there as long as the device is mounted, whatever the host says of its
+  // folder at the moment.
   HostFileInfo info = {.kind = HostFileKind::kFolder};
   const bool is_there = path.empty() || (host_path && GetHostFileInfo(*host_path, &info));
   if (!is_there) return nullptr;

@@ -21,7 +21,7 @@ std::string JoinNames(std::span<const std::string_view> names);
 
 bool StartsWithNames(const Names& path, const Names& prefix);
 
-// Without "." and "..", which never lead above the first name.
+// The names without "." and "..", which never lead above the first one.
 Names ResolveDots(std::span<const std::string_view> names);
 
 // `right` below `left`, where either may be empty.

@@ -15,24 +15,25 @@ namespace {
 namespace fs = ::std::filesystem;
 using Path = fs::path;
 
-// In a backup. The header is an empty file when the folder had none.
+// What a backup holds. Its header is an empty file when the folder had none.
 constexpr char kFiles[] = "files";
 constexpr char kHeader[] = "header";
 
-// Where a backup is made and taken apart. It does not count there.
+// Where a backup is made and taken apart. What lies there is incomplete, and never put back.
 Path StagingFolderOf(const Path& backup) {
   return backup.parent_path() / ("." + backup.filename().native());
 }
 
-// Beside the folder, so that it lies on the same disk and the guest does not see it. The name is
-// longer than any that the guest gives to a folder there.
+// Where a file's copy is made: beside the folder, on the same disk, where the guest does not see
+// it. The name is longer than any that the guest gives to a folder there.
 Path CopyBeside(Path folder) { return folder += " (a file that is about to get new contents)"; }
 
-// It stays: nobody could tell whether one that is about to be deleted still keeps others out.
+// The lock file is never deleted: nobody could tell whether one that is about to go still keeps
+// others out. It has a byte in it while another copy of the program waits.
 Path LockFileOf(const Path& backup) { return backup.parent_path() / "locks" / backup.filename(); }
 
-// Open files are known by their paths. The folder itself may be a link, which stays when the guest
-// deletes what it leads to.
+// The folder's path without links, since open files are found by their paths. The folder itself may
+// be a link, which stays when the guest deletes what it leads to.
 Path WholePath(const Path& path) {
   std::error_code error;
   const Path target = fs::read_symlink(path, error);
@@ -44,7 +45,8 @@ bool IsBelow(const Path& path, const Path& folder) {
   return path.native().starts_with((folder / "").native());
 }
 
-// Whether writing there would change what has another name.
+// Whether the file's contents have another name too, as those in a backup do: writing would change
+// them there as well.
 bool IsShared(const Path& file) {
   std::error_code error;
   return fs::hard_link_count(file, error) != 1 || fs::is_symlink(file, error);
@@ -70,12 +72,13 @@ bool LinkOrCopy(const Path& from, const Path& to) {
   return !error;
 }
 
-// Into the place of a file, or of an empty folder: that takes no new name.
+// Moves a file or folder out of the backup. Where one takes the place of a file or of an empty
+// folder, the disk needs no room for a new name.
 bool MoveBack(const Path& from, const Path& to) {
   std::error_code error;
   fs::create_directories(to.parent_path(), error);
   fs::rename(from, to, error);
-  // The saves may be linked to another disk.
+  // The folder of the saves may be a link to another disk.
   return error == std::errc::cross_device_link ? LinkOrCopy(from, to) : !error;
 }
 
@@ -102,7 +105,7 @@ bool CopyContents(FileHandle& from, FileHandle& to) {
   return false;
 }
 
-// For reading, what lies at its path.
+// Lets those who have the file open go on with what lies at its path by now, for reading.
 void Reopen(SavedFolder::OpenFile& file) {
   auto handle = FileHandle::OpenExisting(file.path, FileAccess::kGenericRead);
   if (!handle) return;
@@ -122,7 +125,7 @@ SavedFolder::SavedFolder(const Places& places)
       copy_(CopyBeside(places_.folder)),
       lock_file_(LockFileOf(places_.backup)) {}
 
-// Whether it is whole
+// Whether the save is whole
 
 bool SavedFolder::Recover(uint64_t patience_millis) {
   std::lock_guard lock(mutex_);
@@ -139,32 +142,41 @@ bool SavedFolder::Recover(uint64_t patience_millis) {
 bool SavedFolder::TakeLocked(uint64_t patience_millis) {
   std::error_code error;
   fs::create_directories(lock_file_.parent_path(), error);
-  if (CreateEmptyFile(lock_file_)) {
-    lock_ = FileHandle::OpenExisting(lock_file_, FileAccess::kGenericWrite);
-  }
-  // Where there is no room for the file, no other copy has its lock.
+  CreateEmptyFile(lock_file_);
+  lock_ = FileHandle::OpenExisting(lock_file_, FileAccess::kGenericWrite);
+  // A lock file that another user has left may be open to readers only. That is enough for a lock.
+  if (!lock_) lock_ = FileHandle::OpenExisting(lock_file_, FileAccess::kGenericRead);
+  // Where there was no room to make the lock file, no other copy of the program holds it.
   if (!lock_ && fs::exists(lock_file_, error)) return false;
 
   const uint64_t deadline = thread::TickCountMillis() + patience_millis;
   while (lock_ && !lock_->Lock()) {
+    lock_->SetLength(1);
     if (platform::IsEnding() || thread::TickCountMillis() >= deadline) {
+      has_waited_in_vain_ = true;
       lock_.reset();
       return false;
     }
     thread::SleepMicros(10'000);
   }
+  has_waited_in_vain_ = false;
+  if (lock_) lock_->SetLength(0);
   fs::remove_all(StagingFolderOf(places_.backup), error);
   if (fs::exists(places_.backup, error) && !PutBackLocked()) return false;
-  // The last one may have put others in their places.
-  for (const auto& [path, open_file] : open_files_) {
-    if (const std::shared_ptr<OpenFile> file = open_file.lock()) Reopen(*file);
-  }
+  // The copy that had the folder last may have put other files in the places of those that are open
+  // here.
+  ReopenFilesLocked();
   return true;
+}
+
+bool SavedFolder::IsWantedLocked() const {
+  HostFileInfo info;
+  return lock_ && lock_->GetInfo(&info) && info.size > 0;
 }
 
 bool SavedFolder::Commit(When when, uint64_t now) {
   std::unique_lock lock(mutex_, std::defer_lock);
-  // A thread that hangs may hold it for ever.
+  // A thread that hangs may hold the mutex for ever.
   if (when == When::kAsked) {
     lock.lock();
   } else if (!lock.try_lock_for(std::chrono::seconds(1))) {
@@ -172,7 +184,12 @@ bool SavedFolder::Commit(When when, uint64_t now) {
   }
   if (!has_backup_ && missing_.empty()) return true;
   if (!IsDueLocked(when, now)) return false;
-  if (!missing_.empty() && !GiveUpMissingLocked(when)) return false;
+  if (IsSpoiledLocked()) {
+    if (when == When::kBetweenSaves) EndSpoiledSaveLocked();
+    return false;
+  }
+  std::erase_if(missing_, [&](const auto& file) { return PutBackFileLocked(file.first); });
+  if (!missing_.empty()) return false;
   if (!has_backup_) return true;
 
   // Only a guest that waits for the answer is kept from changing more.
@@ -182,13 +199,14 @@ bool SavedFolder::Commit(When when, uint64_t now) {
   const bool is_synced = Sync(&lost);
   if (when != When::kAsked) lock.lock();
 
-  // The host tells only once, and may have forgotten any part of the file.
+  // The host tells only once that it has lost something, which may be any part of the file.
   std::error_code error;
   for (const Path& file : lost) {
     missing_[file] = {{0, fs::file_size(file, error), changes_, Cause::kLoss}};
   }
   if (!is_synced || changes_ != changes) return false;
   if (has_backup_ && !DropBackupLocked()) return false;
+  committed_changes_ = changes_;
   lock_.reset();
   return true;
 }
@@ -201,25 +219,30 @@ bool SavedFolder::CommitChangesOf(const Writer& writer) {
   return Commit(When::kAsked);
 }
 
-// What a file misses spoils the save, but none that comes after it: for that, the file is again
-// what it was.
-bool SavedFolder::GiveUpMissingLocked(When when) {
+// A part that a file misses spoils the save in which it was refused, but no later one: for that,
+// the file is put back as the last commit left it.
+bool SavedFolder::IsSpoiledLocked() const {
   const auto is_of_this_save = [&](const auto& file) {
     return std::ranges::any_of(
         file.second, [&](const MissingPart& part) { return part.change > spoiled_changes_; });
   };
-  if (changes_ == spoiled_changes_ || std::ranges::any_of(missing_, is_of_this_save)) {
-    if (when == When::kBetweenSaves) {
-      spoiled_changes_ = changes_;
-      first_change_millis_ = 0;
-    }
-    return false;
-  }
-  std::erase_if(missing_, [&](const auto& file) { return PutBackFileLocked(file.first); });
-  return missing_.empty();
+  return !missing_.empty() &&
+         (changes_ == spoiled_changes_ || std::ranges::any_of(missing_, is_of_this_save));
 }
 
-// What the last commit did not have stays. The guest knows what it misses.
+// The guest may still make up for what a spoiled save misses. But no other copy of the program
+// waits for that.
+void SavedFolder::EndSpoiledSaveLocked() {
+  spoiled_changes_ = changes_;
+  first_change_millis_ = 0;
+  // A folder that was made anew stays: putting it back could take it away from the guest.
+  if (is_made_anew_ || !IsWantedLocked() || !PutBackLocked()) return;
+  ReopenFilesLocked();
+  lock_.reset();
+}
+
+// Puts a file back as the last commit left it. One that is newer than the commit stays: the guest
+// knows what it misses.
 bool SavedFolder::PutBackFileLocked(const Path& path) {
   std::error_code error;
   const Path old = InBackup(path);
@@ -237,12 +260,14 @@ SavedFolder::Path SavedFolder::InBackup(const Path& path) const {
 
 bool SavedFolder::IsDueLocked(When when, uint64_t now) const {
   if (when == When::kAsked) return true;
-  // One that was made anew is empty until its save begins.
+  // A folder that was made anew is empty until the guest begins to save into it. Another copy of
+  // the program does not wait for that.
   std::error_code error;
   const bool is_empty = fs::is_empty(places_.folder, error);
-  if (error || (is_empty && is_made_anew_)) return false;
+  const bool is_wanted = when == When::kBetweenSaves && IsWantedLocked();
+  if (error || (is_empty && is_made_anew_ && !is_wanted)) return false;
 
-  // A guest that was cut off may have gone on for a moment.
+  // A guest that was cut off at `now` may have gone on for a moment, and begun another save.
   if (now < last_change_millis_) return false;
   const uint64_t pause = now - last_change_millis_;
   if (when == When::kAfterPause) return pause >= 1000;
@@ -253,7 +278,8 @@ bool SavedFolder::IsDueLocked(When when, uint64_t now) const {
   return pause >= kPauseMillis - kPauseMillis * age / kLongestSaveMillis;
 }
 
-// The backup first: not every host has names reach the disk in the order in which they changed.
+// The backup's name reaches the disk first: not every host writes names in the order in which they
+// changed.
 bool SavedFolder::Sync(std::vector<Path>* out_lost) const {
   if (!FlushFolder(places_.backup.parent_path())) return false;
   const auto sync = [&](const Path& path) {
@@ -309,14 +335,13 @@ bool SavedFolder::DropBackupLocked() {
   const Path dropped = StagingFolderOf(places_.backup);
   std::error_code error;
   fs::rename(places_.backup, dropped, error);
-  // The player may have cleared it away.
+  // The player may have deleted the backup.
   if (error && error != std::errc::no_such_file_or_directory) return false;
   if (!FlushFolder(places_.backup.parent_path())) {
     fs::rename(dropped, places_.backup, error);
     return false;
   }
   has_backup_ = is_made_anew_ = false;
-  committed_changes_ = changes_;
   fs::remove_all(dropped, error);
   return true;
 }
@@ -329,7 +354,8 @@ void SavedFolder::End() {
   lock_.reset();
 }
 
-// What has been put back is no longer in the backup. So it can be cut short and begun again.
+// What has been put back is no longer in the backup, so putting back can be cut short and begun
+// again.
 bool SavedFolder::PutBackLocked() {
   const Path header = places_.backup / kHeader;
   const Path files = places_.backup / kFiles;
@@ -348,7 +374,7 @@ bool SavedFolder::PutBackLocked() {
     if (has_files && !(ClearFolder(places_.folder) && MoveBack(files, places_.folder))) {
       return false;
     }
-    // Stays if there is something in it.
+    // The host deletes no folder that has something in it.
     if (!was_there) fs::remove(places_.folder, error);
     fs::remove(copy_, error);
     return DropBackupLocked();
@@ -367,8 +393,10 @@ bool SavedFolder::PutBackLocked() {
 X_STATUS SavedFolder::ChangeLocked(Writer& writer, auto change, bool needs_backup) {
   if (is_ended_) return X_STATUS_ACCESS_DENIED;
   if (!has_backup_ && missing_.empty()) first_change_millis_ = 0;
+  // The guest would wait again for each of a save's many changes.
+  const uint64_t patience_millis = has_waited_in_vain_ ? 0 : kPatienceMillis;
   const bool can_change =
-      has_backup_ || (TakeLocked(kPatienceMillis) && (MakeBackupLocked() || !needs_backup));
+      has_backup_ || (TakeLocked(patience_millis) && (MakeBackupLocked() || !needs_backup));
   const X_STATUS status = can_change ? change() : X_STATUS_DISK_FULL;
   if (!has_backup_) lock_.reset();
   // The guest's wait for the disk is part of its save, and no pause in it.
@@ -383,7 +411,8 @@ void SavedFolder::NoteChangeLocked(const Path& path, const MissingPart& part, X_
   MissingParts& parts = missing_[path];
   if (XSucceeded(status) || part.cause == Cause::kWrite)
     ForgetMissingLocked(parts, part.start, part.end);
-  // A guest that does not look at the answers may go on in many small steps.
+  // A guest that does not look at the answers may go on in many small steps, which count as one
+  // missing part.
   const bool goes_on =
       !parts.empty() && parts.back().end == part.start && parts.back().cause == part.cause;
   if (XFailed(status) && goes_on) {
@@ -394,8 +423,8 @@ void SavedFolder::NoteChangeLocked(const Path& path, const MissingPart& part, X_
   if (parts.empty()) missing_.erase(path);
 }
 
-// A guest that asks again may ask for less, and one that goes on with the file in a later save
-// takes it as it is. Only what the host has lost it has to write whole.
+// What was refused is no longer missing once the guest tries again there, even with less, or goes
+// on with the file in a later save. Only what the host has lost has to be written again as a whole.
 void SavedFolder::ForgetMissingLocked(MissingParts& parts, uint64_t start, uint64_t end) const {
   MissingParts rest;
   for (const MissingPart& part : parts) {
@@ -413,8 +442,8 @@ void SavedFolder::ForgetMissingLocked(MissingParts& parts, uint64_t start, uint6
   parts = std::move(rest);
 }
 
-// What the guest was refused to make is missing only where it would have replaced something. Else
-// the guest knows that it is not there, and has nothing to delete.
+// A file or folder that the guest could not make is missing only where it would have replaced an
+// old one. Else the guest knows that it is not there, and has nothing to delete.
 void SavedFolder::NoteCreationLocked(const Path& path, X_STATUS status) {
   std::error_code error;
   if (XSucceeded(status)) {
@@ -476,11 +505,18 @@ std::shared_ptr<SavedFolder::OpenFile> SavedFolder::FindOpenFileLocked(const Pat
   return found == open_files_.end() ? nullptr : found->second.lock();
 }
 
+void SavedFolder::ReopenFilesLocked() {
+  for (const auto& [path, open_file] : open_files_) {
+    if (const std::shared_ptr<OpenFile> file = open_file.lock()) Reopen(*file);
+  }
+}
+
 X_STATUS SavedFolder::Open(const Path& path, std::shared_ptr<OpenFile>* out_file) {
   std::lock_guard lock(mutex_);
   *out_file = FindOpenFileLocked(path);
   if (*out_file) return X_STATUS_SUCCESS;
-  // The host would also open a file in other letters, which has a path of its own here.
+  // The host would also open a file whose name differs in case, and that one has a path of its own
+  // here.
   std::error_code error;
   if (!fs::exists(path, error)) return X_STATUS_NO_SUCH_FILE;
   auto handle = FileHandle::OpenExisting(path, FileAccess::kGenericRead);
@@ -525,7 +561,7 @@ X_STATUS SavedFolder::CreateFolder(Writer& writer, const Path& path) {
 
 X_STATUS SavedFolder::Move(Writer& writer, const Path& from, const Path& to, bool replace) {
   std::lock_guard lock(mutex_);
-  // A file may have come there since the caller looked, in other letters too.
+  // Since the caller looked, a file may have got the new name, also in other upper and lower case.
   std::error_code error;
   HostFileInfo info;
   const bool is_taken = !EqualsIgnoringCase(from.native(), to.native()) &&
@@ -562,7 +598,8 @@ X_STATUS SavedFolder::Delete(Writer& writer, const Path& path) {
     const bool is_shared = IsShared(path);
     std::error_code error;
     if (!fs::remove(path, error)) return error ? StatusFrom(error) : X_STATUS_NO_SUCH_FILE;
-    // Whoever has the file open goes on with what has no name any more, and may still write there.
+    // Whoever has the file open goes on with contents that have no name any more, and may still
+    // write to them.
     if (const std::shared_ptr<OpenFile> file = FindOpenFileLocked(path)) {
       file->path.clear();
       file->is_writable &= !is_shared;
@@ -591,7 +628,7 @@ X_STATUS SavedFolder::Write(Writer& writer, OpenFile& file, const void* buffer, 
   std::lock_guard lock(mutex_);
   uint64_t written = 0;
   const X_STATUS status = ChangeLocked(writer, [&] {
-    // The host would make a hole up to any offset.
+    // The host would take any offset, and leave a hole before it.
     std::error_code error;
     const bool is_far = offset >> 32;
     if (is_far && offset > fs::space(root(), error).capacity) return X_STATUS_INVALID_PARAMETER;
@@ -610,7 +647,8 @@ X_STATUS SavedFolder::SetLength(Writer& writer, OpenFile& file, uint64_t length)
   const X_STATUS status = ChangeLocked(writer, [&] {
     const X_STATUS copied = CopyOnWriteLocked(file, length != 0);
     if (XFailed(copied)) return copied;
-    // The host would make any length of holes, which the next copy of the file has to fill.
+    // The host would take any length, with a hole for what is missing. The next copy of the file
+    // has to fill that.
     std::error_code error;
     const uint64_t size = fs::file_size(file.path, error);
     const uint64_t available = fs::space(root(), error).available;
@@ -638,8 +676,9 @@ X_STATUS SavedFolder::Flush(const OpenFile& file) {
   return missing_.contains(file.path) ? X_STATUS_DISK_FULL : X_STATUS_SUCCESS;
 }
 
-// Nothing writes into a file that has another name. It gets a copy in its place, which all who have
-// it open go on with. Theirs has no name if they have a deleted file open.
+// Nothing writes into a file that has another name too, as those in a backup have. A copy takes its
+// place, with which all who have the file open go on. The copy of a deleted file has no name
+// either.
 X_STATUS SavedFolder::CopyOnWriteLocked(OpenFile& file, bool keep_contents) const {
   const bool is_deleted = file.path.empty();
   const bool is_shared = !is_deleted && IsShared(file.path);
@@ -656,7 +695,7 @@ X_STATUS SavedFolder::CopyOnWriteLocked(OpenFile& file, bool keep_contents) cons
     own = FileHandle::OpenExisting(copy_, FileAccess::kGenericAll);
     const bool is_whole = own && (!keep_contents || CopyContents(*file.handle, *own));
     X_STATUS status = is_whole ? X_STATUS_SUCCESS : StatusFromLastError();
-    // Last, because the old file may be one that its owner cannot write to.
+    // The copy gets the old file's permissions last, because they may forbid its owner to write.
     const fs::file_status old = fs::status(file.path, error);
     if (fs::exists(old)) fs::permissions(copy_, old.permissions(), error);
     if (is_whole) {

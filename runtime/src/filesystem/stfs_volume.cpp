@@ -48,7 +48,8 @@ class StfsVolume {
     const size_t count = table.size() / kFileEntrySize;
     nodes_.assign(count, 0);
     for (size_t i = 0; i < count && table[i * kFileEntrySize + kNameFlags]; ++i) {
-      // Folders come before what they hold, but for the rare slot that was used again.
+      // A folder's entry stands before those of its files, but for the rare one in a slot that was
+      // used again.
       if (!AddEntry(table, static_cast<uint32_t>(i), 0)) {
         *out_error = "an entry of its file table is broken";
         return false;

@@ -39,7 +39,8 @@ class SvodVolume {
   }
 
  private:
-  // Small volumes lie behind the header, in the same file.
+  // The fragments lie in a folder beside the header. A small volume has none: it lies behind the
+  // header, in the same file.
   bool OpenFragments(const Path& path) {
     Path folder = path;
     folder += ".data";
@@ -121,7 +122,7 @@ class SvodVolume {
       const uint8_t* entry = &table[start];
       const uint32_t left = LoadLittle16(entry + kLeft);
       const uint32_t right = LoadLittle16(entry + kRight);
-      // An empty folder is filled up with this value.
+      // An empty folder has no entries, only this value throughout.
       if (left == kNoEntry && right == kNoEntry) continue;
       if (left && left != kNoEntry) pending.push_back(left);
       if (right && right != kNoEntry) pending.push_back(right);
@@ -151,7 +152,7 @@ class SvodVolume {
   }
 
   Container* const container_;
-  uint64_t header_size_;  // before the volume in each fragment
+  uint64_t header_size_;  // what lies before the volume in each fragment
   const uint32_t first_sector_;
   uint32_t first_fragment_ = 0;
   uint32_t sectors_before_volume_ = 0;

@@ -77,7 +77,7 @@ bool VirtualFileSystem::LookupSymbolicLink(std::string_view path, std::string* o
 
 std::string VirtualFileSystem::DevicePathOf(std::string_view guest_path) {
   std::string path(guest_path);
-  // The kernel's own folder of links.
+  // A path may name the kernel's own folder of links, which changes nothing.
   if (path.starts_with("\\??\\")) path.erase(0, 4);
 
   const GlobalLock lock = AcquireGlobalMutex();
@@ -93,7 +93,7 @@ std::string VirtualFileSystem::DevicePathOf(std::string_view guest_path) {
 }
 
 VirtualFileSystem::Place VirtualFileSystem::FindPlace(std::string_view path) {
-  // No file has a name with a zero in it; a host would read half of it.
+  // No file's name has a zero in it, and the host would read such a path only up to there.
   if (path.find('\0') != path.npos) return {};
   const std::string device_path = DevicePathOf(path);
 
@@ -131,7 +131,8 @@ X_STATUS VirtualFileSystem::OpenFile(Entry* root, std::string_view path,
   const std::string parent =
       parent_end == std::string::npos ? std::string() : place.path.substr(0, parent_end);
 
-  // Another thread may make or delete the file between the look and the opening: then look again.
+  // Another thread may make or delete the file after it was looked up and before it is opened. Then
+  // it is looked up again.
   constexpr int kMostLooks = 16;
   X_STATUS status = X_STATUS_UNSUCCESSFUL;
   for (int i = 0; i < kMostLooks; ++i) {

@@ -50,7 +50,7 @@ constexpr int64_t kUnsettledSleepMillis = 1;
 
 constexpr uint32_t kLargestRingSizeLog2 = 26;  // all of memory
 
-// Nothing while the flag is untouched.
+// The mode that the user has chosen; nothing while the flag is untouched.
 std::optional<CommandProcessor::ReadbackResolveMode> ReadChosenResolveMode() {
   using enum CommandProcessor::ReadbackResolveMode;
   if (!cvar::IsFlagNonDefault("readback_resolve")) return std::nullopt;
@@ -90,7 +90,8 @@ void CommandProcessor::StopWorker() {
   worker_running_ = false;
   Resume();
   work_event_->Set();
-  // Its last jobs may still ask which thread is the worker.
+  // The worker's last jobs may still ask which thread is the worker, so that is forgotten after its
+  // end.
   if (worker_) thread::Wait(worker_->end(), false);
   worker_.reset();
 }

@@ -64,7 +64,7 @@ std::pair<uint32_t, uint32_t> ConvertedIndexCache::Invalidate(uint32_t start, ui
   return {start, end - start};
 }
 
-// The watches stay, and find nothing.
+// The write watches stay: when they fire, there is nothing left to invalidate.
 void ConvertedIndexCache::Clear() {
   const std::lock_guard lock(mutex_);
   for (const auto& [key, result] : entries_) keys_by_first_bucket_[key.base / kBucketSize].clear();

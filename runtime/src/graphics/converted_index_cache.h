@@ -45,7 +45,8 @@ class ConvertedIndexCache {
 
   // A miss begins to watch the buffer. The caller reads it then, and stores what it has made.
   std::optional<HostIndices> Lookup(const ConvertedIndexKey& key);
-  // After a miss of that key. Nothing is kept when the guest has written to the buffer since.
+  // Called after a miss of that key. Nothing is kept when the guest has written to the buffer
+  // since.
   void Store(const ConvertedIndexKey& key, const HostIndices& result);
 
   // Answers {start, length} of the range that the cache needs no watch on any more.

@@ -24,7 +24,7 @@ namespace {
 constexpr uint32_t kUnknownHeight = xenos::kMaxCoordinate;
 constexpr uint32_t kLeastSide = 16;
 
-// What one vertex exports of that which decides where it lies.
+// Keeps those exports of a vertex that decide where it lies.
 class PositionExportSink final : public ShaderInterpreter::ExportSink {
  public:
   void Export(uint32_t export_register, const ShaderInterpreter::Vector& value,
@@ -43,7 +43,7 @@ class PositionExportSink final : public ShaderInterpreter::ExportSink {
   bool is_killed() const { return kill_.value_or(0) != 0; }
   const std::array<std::optional<float>, 4>& position() const { return position_; }
 
-  // Before the viewport. Nothing for a vertex that is not drawn.
+  // The vertex's Y before the viewport's transform. Nothing for a vertex that is not drawn.
   std::optional<float> NormalizedY(const RegisterFile& regs) const {
     const auto& [x, y, z, w] = position_;
     if (is_killed()) return std::nullopt;
@@ -73,7 +73,7 @@ class VertexIndices {
   VertexIndices(const RegisterFile& regs, const uint8_t* indices)
       : regs_(regs), buffer_(regs.GetIndexBuffer()), indices_(indices) {}
 
-  // Nothing for a reset.
+  // The vertex at a position of the draw. Nothing for a reset.
   std::optional<uint32_t> operator[](uint32_t position) const {
     const uint32_t index = indices_ ? Read(position) : position;
     if (indices_ && regs_.Get<reg::SetupModeControl>().primitive_reset_enable &&
@@ -100,7 +100,7 @@ class VertexIndices {
   const uint8_t* const indices_;  // null: none
 };
 
-// Of which no face is left out, or drawn as lines.
+// Whether the draw is one rectangle that is filled whichever way it faces.
 bool IsOneRectangle(const RegisterFile& regs) {
   const auto draw = regs.Get<reg::DrawInitiator>();
   if (draw.source_select != xenos::SourceSelect::kAutoIndex) return false;
@@ -196,6 +196,7 @@ PixelRect DrawExtentEstimator::FindCoveredRect(const Shader& vertex_shader) {
   const std::array starts = {viewport.left, viewport.top};
   const std::array sizes = {viewport.width, viewport.height};
   std::array<Corner, 4> corners;
+  std::array<float, 4> depths;
   size_t count = 0;
   const bool is_known = ForEachVertex(vertex_shader, [&](const PositionExportSink& exports) {
     const auto& [x, y, z, w] = exports.position();
@@ -204,15 +205,18 @@ PixelRect DrawExtentEstimator::FindCoveredRect(const Shader& vertex_shader) {
     const auto normalize = [&](float position, size_t axis) {
       return position * viewport.ndc_scale[axis] + viewport.ndc_offset[axis];
     };
-    const float depth = normalize(*z, 2);
-    if (!clip.clip_disable && !(depth >= 0 && depth <= 1)) return;
     const auto to_pixels = [&](float position, size_t axis) {
       return starts[axis] + (normalize(position, axis) + 1) * (sizes[axis] * 0.5f);
     };
+    depths[count] = normalize(*z, 2);
     corners[count++] = {to_pixels(*x, 0), to_pixels(*y, 1)};
   });
   const std::span drawn(corners.data(), regs.Get<reg::DrawInitiator>().index_count);
   if (!is_known || count != drawn.size() || !HasUprightSides(drawn)) return {};
+  // The corner that a rectangle leaves out may lie as far beyond the others as they are apart.
+  const auto [nearest, farthest] = std::ranges::minmax(std::span(depths).first(count));
+  const bool is_within_depth = 2 * nearest - farthest >= 0 && 2 * farthest - nearest <= 1;
+  if (!clip.clip_disable && !is_within_depth) return {};
 
   const draw_util::ScissorRect scissor = draw_util::ComputeScissor(regs, true);
   const auto span_of = [&](size_t axis, uint32_t scissor_start, uint32_t scissor_size) {
@@ -229,7 +233,7 @@ PixelRect DrawExtentEstimator::FindCoveredRect(const Shader& vertex_shader) {
   };
   const auto [x, width] = span_of(0, scissor.left, scissor.width);
   const auto [y, height] = span_of(1, scissor.top, scissor.height);
-  // Of a thin one the host may take another edge for the diagonal.
+  // A thin rectangle is left out: the host may take another of its edges for the diagonal.
   if (std::min(width, height) < kLeastSide) return {};
   return {x, y, width, height};
 }

@@ -71,7 +71,7 @@ bool CommandProcessor::ExecutePacketType3Draw(std::string_view name, pm4::Payloa
   return true;
 }
 
-// Whatever is asked about counts as visible.
+// Answers a visibility query: whatever is asked about counts as visible.
 bool CommandProcessor::ExecutePacketType3_VIZ_QUERY(pm4::Payload payload) {
   const auto query = FromWord<pm4::VizQueryInfo>(payload[0]);
   if (!query.ends) {

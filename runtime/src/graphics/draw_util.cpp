@@ -34,7 +34,7 @@ struct GuestAxis {
   float window_offset;
 };
 
-// The same of the host's, in guest pixels.
+// One direction of the host's viewport, in guest pixels.
 struct HostAxis {
   uint32_t start;
   uint32_t size;

@@ -116,7 +116,7 @@ X_STATUS GraphicsSystem::SetupGuestGpu(runtime::FunctionDispatcher* function_dis
 
 void GraphicsSystem::Shutdown() {
   EndGuestInterrupts();
-  // Blanks are counted in the command processor.
+  // The blanks stop first, because they are counted in the command processor.
   StopVblanks();
   if (command_processor_) command_processor_->StopWorker();
   command_processor_.reset();

@@ -22,7 +22,7 @@ void Store(void* destination, __m128i vector) {
 __m128i Splat(uint16_t value) { return _mm_set1_epi16(static_cast<int16_t>(value)); }
 __m128i Splat(uint32_t value) { return _mm_set1_epi32(static_cast<int32_t>(value)); }
 
-// All ones in the lanes that are equal.
+// Gives all ones in the lanes that are equal.
 template <class Index>
 __m128i Equal(__m128i a, __m128i b) {
   return sizeof(Index) == 2 ? _mm_cmpeq_epi16(a, b) : _mm_cmpeq_epi32(a, b);

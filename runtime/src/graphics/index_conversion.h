@@ -12,7 +12,8 @@ namespace zub::graphics::index_conversion {
 
 using IndexRange = PrimitiveProcessor::IndexRange;
 
-// Of a fan, a line loop or a quad list, drawn as a list or a strip.
+// How many indices the host needs for a fan, a line loop or a quad list, which it draws as a list
+// or a strip.
 uint32_t HostIndexCount(xenos::PrimitiveType type, uint32_t guest_count);
 
 // The position of the first index that is `value` under the mask; the size when none is.
@@ -32,7 +33,7 @@ void ConvertRuns(Index* destination, std::span<const Index> indices, xenos::Prim
 // Copies in which the reset index is all ones, as the host wants it.
 void ReplaceReset(uint16_t* destination, std::span<const uint16_t> indices, uint16_t reset);
 void ReplaceReset(uint32_t* destination, std::span<const uint16_t> indices, uint16_t reset);
-// The others are masked, then swapped.
+// This one also masks and then swaps the other indices.
 void ReplaceReset(uint32_t* destination, std::span<const uint32_t> indices, uint32_t reset,
                   uint32_t mask, xenos::Endian swap);
 

@@ -22,7 +22,8 @@ namespace {
 constexpr uint8_t kGraphicsCpu = 2;
 constexpr int32_t kHighestPriority = 2;
 
-// A callback may wait for one of the title's threads. Once they have ended nobody answers it.
+// A callback may wait for one of the title's threads. Once those have ended nobody answers it, so
+// it is not awaited for ever.
 constexpr uint64_t kLongestCallbackMillis = 1000;
 constexpr uint64_t kLongestLastCallbackMillis = 50;
 
@@ -31,7 +32,7 @@ constexpr uint64_t kLongestLastCallbackMillis = 50;
 void GraphicsSystem::SetInterruptCallback(uint32_t callback, uint32_t user_data) {
   interrupt_callback_ = InterruptCallback{callback, user_data};
   ZUB_INFO(Gpu, "SetInterruptCallback({:08X}, {:08X})", callback, user_data);
-  // The guest may free next what the one before uses.
+  // The guest may next free what the callback before this one uses, so that has to have returned.
   AwaitInterruptCallback(kLongestCallbackMillis);
 }
 
@@ -41,7 +42,8 @@ void GraphicsSystem::RaiseGuestInterrupt(InterruptSource source, uint32_t cpu) {
   if (cpu == kDefaultCpu) cpu = kGraphicsCpu;
   if (thread->ActiveCpu() != cpu) thread->SetActiveCpu(cpu);
 
-  // One after the other, as on one processor. The guest's threads are on others and go on.
+  // Callbacks run one after the other, as on one processor. The guest's threads are on others and
+  // go on.
   const std::lock_guard lock(interrupt_mutex_);
   interrupted_thread_ = thread;
   if (const InterruptCallback callback = interrupt_callback_; callback.address) {
@@ -52,8 +54,8 @@ void GraphicsSystem::RaiseGuestInterrupt(InterruptSource source, uint32_t cpu) {
   interrupted_thread_ = nullptr;
 }
 
-// False when it does not return: it may be waiting for a guest thread that has been ended, or for
-// the one that calls this.
+// Waits until no callback runs. False when one does not return: it may be waiting for a guest
+// thread that has been ended, or for the one that calls this.
 bool GraphicsSystem::AwaitInterruptCallback(uint64_t longest_millis) {
   const uint64_t deadline = thread::TickCountMillis() + longest_millis;
   for (;;) {

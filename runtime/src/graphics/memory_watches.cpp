@@ -54,7 +54,8 @@ void MemoryWatches::Fire(GlobalLock& lock, uint32_t first, uint32_t last, bool i
       if (overlaps) {
         range->callback(lock, range->context, range->data, range->data2, invalidated_by_gpu);
       }
-      // Only now: the callback may have removed the watch that was next.
+      // The next watch is looked up after the callback, which may have removed the one that was
+      // next.
       node = node->next_in_bucket;
       if (overlaps) Remove(range);
     }

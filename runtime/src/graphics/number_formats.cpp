@@ -59,7 +59,7 @@ float Decode7e3(uint32_t word) { return DecodeUnsignedFloat(word, 7, 3, 3); }
 float Decode20e4(uint32_t word) { return DecodeUnsignedFloat(word, 20, 4, 15); }
 
 uint32_t Encode20e4(float value, bool round) {
-  constexpr uint32_t kLargest = 0x3FFFFFF7;  // that cannot round to beyond the last code
+  constexpr uint32_t kLargest = 0x3FFFFFF7;  // the largest that is not rounded past the last code
   constexpr uint32_t kFirstNormalExponent = 113;
   constexpr uint32_t kOne = 1 << 23;
 

@@ -17,7 +17,7 @@ using reg::FromWord;
 
 constexpr uint32_t kGuestProcessorCount = 6;
 
-// The parts of a packet's words that count.
+// Masks of those parts of a packet's words that count.
 constexpr uint32_t kModifyRegisterMask = 0x1FFF;
 constexpr uint32_t kConstantRegisterMask = 0xFFFF;
 constexpr uint32_t kConstantCountMask = 0xFFF;
@@ -78,7 +78,7 @@ bool CommandProcessor::ExecutePacketType3_INDIRECT_BUFFER(pm4::Payload payload) 
                                payload[1] & kIndirectSizeMask);
 }
 
-// A bit for each processor.
+// Payload: a bit for each processor to interrupt.
 bool CommandProcessor::ExecutePacketType3_INTERRUPT(pm4::Payload payload) {
   const uint32_t processors = payload[0];
   SettleReadbacks();

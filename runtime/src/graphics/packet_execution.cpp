@@ -104,18 +104,20 @@ bool CommandProcessor::ExecutePacket(uint32_t guest_address, uint32_t word_count
   return false;
 }
 
-// A packet that fails in the buffer does not fail its caller.
+// A packet that fails in the buffer does not fail the packet that has called it.
 bool CommandProcessor::ExecuteIndirectBuffer(uint32_t address, uint32_t word_count) {
   if (indirect_depth_ == kMaxIndirectDepth) {
     ZUB_ERROR(Gpu, "GPU: Indirect buffers are nested more than {} deep at 0x{:08X}",
               kMaxIndirectDepth, address);
-    // Going on in the outer ones would come here again, as often as they have calls to the power
-    // of the depth.
+    // The outer buffers are abandoned as well. Going on in them would come here again, as often as
+    // they have calls to the power of the depth.
     abandon_indirect_buffers_ = true;
     return true;
   }
   const std::optional<pm4::Payload> words = PhysicalWords(address, word_count);
   if (!words) return false;
+  // A draw may have exported them.
+  SettleReadbacksIn(address, word_count * sizeof(be_u32));
 
   trace_writer_.WriteIndirectBufferStart(address);
   PacketReader reader(address, *words);

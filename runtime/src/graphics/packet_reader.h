@@ -25,7 +25,8 @@ class PacketReader {
   uint32_t address() const { return address_ + position_ * sizeof(be_u32); }
   uint32_t Peek() const { return words_[position_]; }
 
-  // At most `words_left`. They stay in guest memory, unless they go round the ring's end.
+  // Takes the next words, at most `words_left`. They stay in guest memory, unless they go round the
+  // ring's end.
   pm4::Payload Take(uint32_t count) {
     const pm4::Payload to_end = words_.subspan(position_);
     words_left_ -= count;

@@ -93,7 +93,8 @@ void CommandProcessor::WriteExtendedRegister(uint32_t index, uint32_t value) {
            index);
 }
 
-// The guest reads these from memory, in its interrupt callback for one.
+// Scratch registers are copied to memory, where the guest reads them, in its interrupt callback for
+// one.
 void CommandProcessor::WriteScratchRegister(uint32_t number, uint32_t value) {
   if (!(register_file_[reg::SCRATCH_UMSK] >> number & 1)) return;
   const uint32_t big_endian = ByteSwap(value);
@@ -101,7 +102,8 @@ void CommandProcessor::WriteScratchRegister(uint32_t number, uint32_t value) {
               sizeof(big_endian));
 }
 
-// The write watches have seen what the guest tells of here: only the answer is left.
+// The guest asks for its writes to be seen, which the write watches have done already. Only the
+// answer is left.
 void CommandProcessor::MakeCoherent() {
   const auto status = register_file_.Get<reg::CoherencyStatus>();
   if (!status.pending) return;
@@ -160,7 +162,7 @@ uint32_t CommandProcessor::GammaEntry(uint32_t entry_count) const {
   return register_file_[reg::DC_LUT_RW_INDEX] % entry_count;
 }
 
-// The bits above the ramp's size stay.
+// Moves on to the ramp's next entry. The bits of the index above the ramp's size stay.
 void CommandProcessor::AdvanceGammaEntry(uint32_t entry_count) {
   const uint32_t index = register_file_[reg::DC_LUT_RW_INDEX];
   WriteRegister(reg::DC_LUT_RW_INDEX, index - index % entry_count + (index + 1) % entry_count);

@@ -68,7 +68,7 @@ std::optional<Region> ReadRectangle(const RegisterFile& regs,
   return Region{left, top, right, bottom};
 }
 
-// False when nothing is left.
+// Cuts the region to the surface. False when nothing is left.
 bool ClampToSurface(Region& region, reg::SurfaceInfo surface) {
   const uint32_t pitch = RoundDown(surface.pitch, kResolveAlignment);
   if (region.right > pitch) {

@@ -31,7 +31,7 @@ float FlushDenormal(float value) {
   return std::fpclassify(value) == FP_SUBNORMAL ? std::copysign(0.0f, value) : value;
 }
 
-// It has neither denormals nor infinities.
+// The guest's half float has neither denormals nor infinities.
 float DecodeHalf(uint32_t half) {
   const uint32_t sign = (half & 0x8000) << 16;
   const uint32_t magnitude = half & 0x7FFF;

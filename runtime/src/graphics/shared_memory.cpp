@@ -36,7 +36,7 @@ SharedMemory::ByteRange Overlap(SharedMemory::ByteRange pages, uint32_t start, u
   return {first, std::min(pages.start + pages.length, start + length) - first};
 }
 
-// Word by word.
+// Copies the words that differ from `before`.
 void CopyChanges(uint8_t* to, const uint8_t* before, const uint8_t* after, uint32_t length) {
   for (uint32_t i = 0; i < length; i += sizeof(uint32_t)) {
     const size_t size = std::min<size_t>(length - i, sizeof(uint32_t));
@@ -102,14 +102,15 @@ bool SharedMemory::EnsureRangesUploaded(std::span<const ByteRange> ranges) {
   for (const auto [start, length] : ranges) {
     if (length && !xenos::IsInPhysicalMemory(start, length)) return false;
   }
-  // Pages can be valid without: a scaled resolve writes elsewhere.
+  // Memory is allocated for valid pages too: a scaled resolve makes pages valid that have none,
+  // since it writes elsewhere.
   bool all_valid = true;
   for (const auto [start, length] : ranges) {
     const PageRange pages = PagesOf(start, length);
     if (!EnsureHostGpuMemoryAllocated(pages)) return false;
     all_valid = all_valid && valid_pages_.AllAre(pages, true);
   }
-  // The way of nearly every draw.
+  // Nearly every draw returns here.
   if (all_valid) return true;
 
   wanted_pages_.clear();
@@ -168,7 +169,7 @@ void SharedMemory::MakeRangeValid(uint32_t start, uint32_t length, bool written_
   gpu_written_pages_.Assign(pages, written_by_gpu);
 }
 
-// Without the lock: what a guest makes invalid meanwhile no command has used.
+// This needs no lock: no command has used yet what a guest makes invalid meanwhile.
 void SharedMemory::OnSubmissionBegin() {
   for (uint32_t word = 0; word < valid_pages_.word_count(); ++word) {
     used_pages_.set_word(word, valid_pages_.word(word));
@@ -197,7 +198,7 @@ void SharedMemory::DeliverToGuest(uint32_t address, const uint8_t* data, uint32_
     const uint32_t offset = part.start - start;
     bool is_of_gpu;
     {
-      // A guest that is about to write there waits for it in the fault handler.
+      // A guest that is about to write to the page waits for this lock in the fault handler.
       const GlobalLock lock = AcquireGlobalMutex();
       is_of_gpu = gpu_written_pages_[page];
       if (is_of_gpu || !before) {
@@ -256,6 +257,10 @@ void SharedMemory::MarkChanged(PageRange pages) {
 
 bool SharedMemory::IsWrittenByGpu(uint32_t start, uint32_t length) const {
   return !gpu_written_pages_.AllAre(PagesOf(start, length), false);
+}
+
+bool SharedMemory::IsOnlyWrittenByGpu(uint32_t start, uint32_t length) const {
+  return gpu_written_pages_.AllAre(PagesOf(start, length), true);
 }
 
 void SharedMemory::InvalidateAllPages() {

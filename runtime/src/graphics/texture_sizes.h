@@ -19,7 +19,7 @@ inline constexpr uint32_t kLargestTailSide = 1 << kLargestTailSideLog2;
 constexpr uint32_t FloorLog2(uint32_t value) { return std::bit_width(value | 1) - 1; }
 constexpr uint32_t CeilLog2(uint32_t value) { return value ? std::bit_width(value - 1) : 0; }
 
-// One unit at least.
+// Rounds up to whole units, one at least.
 constexpr uint32_t AlignUp(uint32_t value, uint32_t unit) {
   return std::max(DivideRoundingUp(value, unit), 1u) * unit;
 }

@@ -53,7 +53,8 @@ void CommandProcessor::TraceSwap() {
   }
 }
 
-// When the file cannot be made the request stays, and is tried again.
+// Opens the trace that was asked for. When the file cannot be made, the request stays and is tried
+// again.
 void CommandProcessor::OpenTrace(TraceState kind, std::string_view name) {
   const uint32_t title_id = kernel_state_.GetTitleId();
   {

@@ -41,7 +41,8 @@ bool TraceWriter::Open(const std::filesystem::path& path, uint32_t title_id) {
   std::filesystem::create_directories(path.parent_path(), shows_as_failure_to_open);
   file_ = filesystem::OpenStdioFile(path, "wb");
   if (!file_) {
-    // A stream asks again for every pass over the ring.
+    // The failure is logged once, since a trace of everything asks again for every pass over the
+    // ring.
     if (!std::exchange(open_failed_, true)) {
       ZUB_ERROR(Gpu, "TraceWriter: Failed to open trace file: {}", filesystem::PathToUtf8(path));
     }

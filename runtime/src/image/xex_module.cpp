@@ -48,7 +48,7 @@ std::string XexModule::Load(Bytes header,
   const std::span<uint8_t> pages(Translate(base, image_size()), image_size());
   error = expand(pages.first(recorded_size()));
   if (!error.empty()) return error;
-  // They may have been somebody else's.
+  // The pages behind the image's contents may have been somebody else's, so they are cleared.
   std::ranges::fill(pages.subspan(recorded_size()), 0);
   error = ReadPeHeaders();
   return error.empty() ? CheckHeaderFields() : error;

@@ -27,7 +27,8 @@ constexpr X_INPUT_KEYSTROKE ToGuest(const XINPUT_KEYSTROKE& key) {
   return {key.VirtualKey, key.Unicode, key.Flags, key.UserIndex, key.HidCode};
 }
 
-// Of the pads that are none.
+// The capabilities of pads that only the runtime plays: the idle one, and the keyboard with the
+// mouse.
 inline constexpr X_INPUT_CAPABILITIES kEmulatedPadCapabilities = {
     .type = XINPUT_DEVTYPE_GAMEPAD,
     .sub_type = XINPUT_DEVSUBTYPE_GAMEPAD,

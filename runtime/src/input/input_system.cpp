@@ -25,7 +25,8 @@ int16_t FurtherOut(int16_t first, int16_t second) {
 X_INPUT_STATE Merge(const X_INPUT_STATE& first, const X_INPUT_STATE& second) {
   const X_INPUT_GAMEPAD& a = first.gamepad;
   const X_INPUT_GAMEPAD& b = second.gamepad;
-  // A title looks no further when the number is the last one, so it moves with each of them.
+  // A title ignores a state whose packet number it has seen, so the sum has to change with either
+  // pad.
   return {first.packet_number + second.packet_number,
           {.buttons = static_cast<uint16_t>(a.buttons | b.buttons),
            .left_trigger = std::max(a.left_trigger, b.left_trigger),
@@ -74,7 +75,7 @@ void InputSystem::SetOverlayOpen(bool open) {
   for (const auto& driver : drivers_) driver->SetOverlayOpen(open);
 }
 
-// When none does, the guest learns no more than whether one has a device.
+// When no driver succeeds, the guest learns only whether one of them has a device.
 template <class Ask>
 X_RESULT InputSystem::AskUntilOneSucceeds(Ask ask) {
   X_RESULT failure = X_ERROR_DEVICE_NOT_CONNECTED;

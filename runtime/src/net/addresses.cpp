@@ -14,7 +14,7 @@
 namespace zub::system {
 namespace {
 
-// Of the number's six low bytes.
+// The address is made of the number's six low bytes.
 MacAddress MacAddressOf(uint64_t value) {
   MacAddress mac;
   for (size_t i = 0; i < mac.size(); ++i) mac[i] = static_cast<uint8_t>(value >> (40 - 8 * i));

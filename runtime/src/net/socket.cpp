@@ -18,14 +18,15 @@ namespace {
 
 // The console's own protocol for voice and data: UDP with a part that is not encrypted.
 constexpr int32_t kProtocolVdp = 254;
-// They tell the console's secure layer to leave a socket alone.
+// With these options a title tells the console's secure layer to leave a socket alone.
 constexpr platform::SocketOption kSecurityOptions[] = {{platform::kSocketLevel, 0x5801},
                                                        {platform::kSocketLevel, 0x5802}};
 constexpr size_t kMostQueuedPackets = 256;
 
 X_STATUS StatusOf(bool succeeded) { return succeeded ? X_STATUS_SUCCESS : X_STATUS_UNSUCCESSFUL; }
 
-// The title asks for the error of its own call, whatever happens after that.
+// Keeps the host's last error over its scope: the title asks for the error of its own call,
+// whatever the runtime calls after that.
 class KeptError {
  public:
   KeptError() = default;
@@ -90,7 +91,7 @@ X_STATUS XSocket::SetOption(platform::SocketOption option, uint32_t value) {
   if (host_socket_->SetOption(option, value)) return X_STATUS_SUCCESS;
   const KeptError error;
   if (option == platform::kOptionBroadcast) {
-    // The bridge can do without.
+    // The bridge repeats broadcasts to each host, and so works without the host's permission.
     ZUB_WARN(Sys, "Unable to enable native UDP broadcast: {}", error.code);
     return X_STATUS_SUCCESS;
   }
@@ -104,45 +105,46 @@ X_STATUS XSocket::IOControl(uint32_t command, uint32_t& argument) {
 }
 
 SocketAddress XSocket::NativeBindAddress(const SocketAddress& address) const {
-  SocketAddress native = address;
-  if (is_datagram()) native.port = NativePortForGuestPort(address.port);
+  SocketAddress host_side = address;
+  if (is_datagram()) host_side.port = NativePortForGuestPort(address.port);
   if (is_udp() && IsSystemLinkPort(address.port) && address.address == platform::kLoopbackAddress) {
-    native.address = platform::kAnyAddress;
+    host_side.address = platform::kAnyAddress;
     ZUB_PACKET_LOG("XLive web bridge widened System Link bind 127.0.0.1:{} to 0.0.0.0:{}",
-                   address.port, native.port);
+                   address.port, host_side.port);
   }
-  return native;
+  return host_side;
 }
 
 X_STATUS XSocket::Bind(const SocketAddress& address) {
-  const SocketAddress native = NativeBindAddress(address);
-  if (!host_socket_->Bind(native)) {
+  const SocketAddress host_side = NativeBindAddress(address);
+  if (!host_socket_->Bind(host_side)) {
     const KeptError error;
     ZUB_WARN(Sys, "Socket bind failed for guest port {} native port {}: {}", address.port,
-             native.port, error.code);
-    if (error.code == WSAEACCES && native.port < platform::kFirstUnreservedPort) {
-      ExplainReservedPort(native.port);
+             host_side.port, error.code);
+    if (error.code == WSAEACCES && host_side.port < platform::kFirstUnreservedPort) {
+      ExplainReservedPort(host_side.port);
     }
     return X_STATUS_UNSUCCESSFUL;
   }
   bound_guest_port_ = address.port;
   if (!is_datagram() || !address.port) return X_STATUS_SUCCESS;
 
-  if (native.port == address.port) {
+  if (host_side.port == address.port) {
     ZUB_INFO(Sys, "UDP socket bound to port {}", address.port);
   } else {
-    ZUB_INFO(Sys, "UDP socket bound to guest port {} on native port {}", address.port, native.port);
+    ZUB_INFO(Sys, "UDP socket bound to guest port {} on native port {}", address.port,
+             host_side.port);
   }
   if (is_udp() && IsSystemLinkPort(address.port) && FLAGS(systemlink_upnp_enabled)) {
-    upnp_mapping_ = std::make_shared<UpnpMapping>(native.port);
+    upnp_mapping_ = std::make_shared<UpnpMapping>(host_side.port);
   }
   return X_STATUS_SUCCESS;
 }
 
 X_STATUS XSocket::Connect(const SocketAddress& address) {
   const bool is_ipv4 = address.family == platform::kFamilyIpv4;
-  const SocketAddress native = is_ipv4 && is_udp() ? LeadToPeer(address) : address;
-  if (!host_socket_->Connect(native)) {
+  const SocketAddress host_side = is_ipv4 && is_udp() ? LeadToPeer(address) : address;
+  if (!host_socket_->Connect(host_side)) {
     const KeptError error;
     if (is_ipv4) {
       ZUB_WARN(Sys, "Socket connect failed for {}:{} error={}", FormatIpv4(address.address),
@@ -151,7 +153,7 @@ X_STATUS XSocket::Connect(const SocketAddress& address) {
     return X_STATUS_UNSUCCESSFUL;
   }
   connected_ = true;
-  if (is_ipv4) connected_peer_ = native;
+  if (is_ipv4) connected_peer_ = host_side;
   connected_sends_.Reset();
   return X_STATUS_SUCCESS;
 }
@@ -193,11 +195,11 @@ int32_t XSocket::SendTo(std::span<const uint8_t> data, uint32_t flags,
   if (const auto advert = ParseInfoResponse(data)) {
     XLiveWebClient::Get().UpdateAdvertisedSessionInfo(*advert);
   }
-  const SocketAddress native = LeadToPeer(destination);
-  const int32_t result = host_socket_->Send(data, flags, &native);
+  const SocketAddress host_side = LeadToPeer(destination);
+  const int32_t result = host_socket_->Send(data, flags, &host_side);
   const KeptError error;
   if (FLAGS(xlive_web_bridge_log_packets) && !IsProbe(data)) {
-    LogSendTo(data.size(), destination, native, result);
+    LogSendTo(data.size(), destination, host_side, result);
   }
   BridgeBroadcast(*this, {data, flags, destination});
   return result;
@@ -211,7 +213,7 @@ void XSocket::LogSend(size_t length, int32_t result) {
 }
 
 void XSocket::LogSendTo(size_t length, const SocketAddress& destination,
-                        const SocketAddress& native, int32_t result) {
+                        const SocketAddress& host_side, int32_t result) {
   const bool is_game_port = destination.port == kOnlinePort ||
                             destination.port >= FLAGS(systemlink_base_port) ||
                             IsSystemLinkPort(destination.port);
@@ -220,8 +222,8 @@ void XSocket::LogSendTo(size_t length, const SocketAddress& destination,
   ZUB_INFO(Sys,
            "XLive web bridge UDP sendto {} byte(s) to {}:{} native {}:{} result={} bound_port={} "
            "broadcast={}",
-           length, FormatIpv4(destination.address), destination.port, FormatIpv4(native.address),
-           native.port, result, bound_guest_port_.load(), broadcast_requested());
+           length, FormatIpv4(destination.address), destination.port, FormatIpv4(host_side.address),
+           host_side.port, result, bound_guest_port_.load(), broadcast_requested());
 }
 
 int32_t XSocket::Shutdown(int32_t how) { return host_socket_->Shutdown(how) ? 0 : -1; }

@@ -56,14 +56,14 @@ void Worker::Run() {
       lock.unlock();
       const std::optional<Clock::duration> pause = routine_();
       lock.lock();
-      // Somebody may have woken it meanwhile.
+      // Wake may have set an earlier time while the routine ran.
       if (pause) routine_at_ = std::min(routine_at_, Clock::now() + *pause);
     } else if (!jobs_.empty()) {
       std::function<void()> job = std::move(jobs_.front());
       jobs_.pop_front();
       lock.unlock();
       job();
-      job = nullptr;  // what it holds may want the lock
+      job = nullptr;  // what the job holds may want the lock when it is destroyed
       lock.lock();
     } else if (is_stopped_) {
       return;

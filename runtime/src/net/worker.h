@@ -31,7 +31,8 @@ class Worker {
   // False when the job will never run: the worker is stopped, or too many are waiting.
   bool Post(std::function<void()> job);
 
-  // For good. What is due may still take that time; then the thread is asked to end.
+  // Stops the worker for good. What is due may still take `grace_millis`; then the thread is asked
+  // to end.
   void Stop(int64_t grace_millis);
 
  private:

@@ -16,7 +16,7 @@ std::optional<std::string> FindName(std::span<const PresenceName> table, std::st
   return row == table.end() ? std::nullopt : std::optional(std::string(row->display_name));
 }
 
-// The first of them that it has.
+// Removes the first of the prefixes that the text begins with.
 std::string_view WithoutPrefix(std::string_view text,
                                std::initializer_list<std::string_view> prefixes) {
   for (const std::string_view prefix : prefixes) {

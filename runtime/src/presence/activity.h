@@ -26,7 +26,7 @@ struct PresenceActivity {
   uint32_t party_size = 0;
   uint32_t party_max = 0;  // 0: no party
   std::string large_image;
-  std::string content_key;  // the same for activities that look the same
+  std::string content_key;  // equal for activities that look the same
 };
 
 std::string NormalizePresenceMapName(std::string_view name);

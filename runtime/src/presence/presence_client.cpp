@@ -41,7 +41,7 @@ constexpr int32_t kPartyIsPublic = 1;
 
 Discord_String SdkText(std::string_view text) { return {text.data(), text.size()}; }
 
-// On the pump's thread.
+// The SDK calls it on the pump's thread.
 void OnRichPresenceUpdated(Discord_ClientResult* result, void*) {
   if (!result) return;
   const DiscordSdk& sdk = *GetDiscordSdk();
@@ -128,7 +128,7 @@ class SdkClient {
   std::jthread pump_;
 };
 
-// The pump never takes its lock.
+// What the game has told. The pump's thread never takes this lock.
 struct PresenceState {
   std::mutex mutex;
   PresenceMapNames map_names;
@@ -185,7 +185,7 @@ void TakeText(std::string& fact, std::string_view text) {
 }  // namespace
 
 DiscordPresenceClient& DiscordPresenceClient::Get() {
-  State();  // first, so that it goes last
+  State();  // made before the client, so that it outlives it
   static DiscordPresenceClient client;
   return client;
 }

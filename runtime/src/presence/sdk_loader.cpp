@@ -17,7 +17,8 @@ extern const std::string_view DISCORD_PARTNER_SDK_DLL;
 namespace zub::system {
 namespace {
 
-// What lies there is about to run as this program: only the very same bytes are used again.
+// The library is about to run within this program, so a file from an earlier start is used only if
+// it has the very same bytes.
 std::optional<std::filesystem::path> Extract(std::string_view bytes) {
   const auto folder = platform::PrivateTemporaryFolder("QX4DiscordSdk");
   if (!folder) return std::nullopt;

@@ -179,10 +179,10 @@ void ObjectTable::DetachHandles(XObject* object) {
   std::vector<object_ref<XObject>> references;  // let go after the lock
   const GlobalLock lock = AcquireGlobalMutex();
   for (const uint32_t handle : std::vector(object->handles_)) {
-    Entry& entry = *EntryForHandle(handle);
-    const uint32_t handle_references = entry.handle_references;
     references.push_back(ClearEntry(SlotOfHandle(handle)));
-    entry.handle_references = handle_references;
+    // The handle itself. Pointers cannot be given back any more on an object without one.
+    Entry& entry = *EntryForHandle(handle);
+    entry.handle_references = 1;
     entry.detached = true;
   }
 }
@@ -313,7 +313,7 @@ bool ObjectTable::SaveEntries(stream::ByteStream* stream) {
 bool ObjectTable::RestoreEntries(stream::ByteStream* stream) {
   const GlobalLock lock = AcquireGlobalMutex();
   const uint32_t count = stream->Read<uint32_t>();
-  // Before memory is taken for them.
+  // The count is checked before memory is taken for so many entries.
   if (count > (stream->data_length() - stream->offset()) / sizeof(count)) return false;
   if (count > capacity_ && !Grow(count)) return false;
   for (uint32_t slot = 0; slot < count; ++slot) {

@@ -38,7 +38,7 @@ struct SynchronousCall {
   bool WaitUntilDone() {
     if (thread::Wait(finished.get(), false) != thread::WaitOutcome::kSignaled) {
       if (Advance(kQueued, kAbandoned)) return false;
-      // It runs already, and it may use what the caller has on its stack.
+      // The function runs already, and may use what the caller has on its stack.
       state.wait(kRunning);
     }
     return state == kDone;
@@ -91,7 +91,7 @@ void WindowedAppContext::RunPendingUIFunctions(bool stop) {
     std::function<void()> function = pending_functions_.TakeFront();
     lock.unlock();
     function();
-    function = nullptr;  // what it holds may post when it is destroyed
+    function = nullptr;  // what the function holds may post another when it is destroyed
     lock.lock();
   }
   if (stop) accepting_ = false;

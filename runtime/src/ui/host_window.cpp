@@ -58,7 +58,7 @@ bool HostWindow::OpenImpl() {
   dpi_ = desktop_.Dpi();
   window_ = desktop_.MakeWindow(title(), PhysicalDesiredSize(), this);
   if (!window_) return false;
-  // It may have come up on a display of another density.
+  // The window may have come up on a display of another density.
   if (const uint32_t dpi = window_->Dpi(); dpi != dpi_) {
     dpi_ = dpi;
     window_->SetClientSize(PhysicalDesiredSize());
@@ -67,10 +67,11 @@ bool HostWindow::OpenImpl() {
   CentreOnChosenMonitor();
   FitIntoWorkArea();
   window_->Show();
-  // Again, now that it has a frame, and that a window manager may have put it elsewhere.
+  // Placed again, since it now has a frame, and a window manager may have put it elsewhere.
   CentreOnChosenMonitor();
   FitIntoWorkArea();
-  // A window manager fills the monitor on which it has shown the window.
+  // Full screen comes after the window is shown: a window manager fills the monitor on which that
+  // is.
   if (fullscreen()) EnterFullscreen();
   window_->PaintBlack();  // the loop that paints comes only after the title is loaded
   StoreNormalSize();
@@ -137,7 +138,7 @@ void HostWindow::ApplyFullscreen() {
       window_->SetClientSize(ScaleUp(pre_fullscreen_size_, pre_fullscreen_dpi_, dpi_));
     }
   }
-  // The listeners learn of the whole switch at once.
+  // The listeners learn of the new size only when the switch is complete.
   const WindowDestructionReceiver receiver(this);
   ProcessSizeChange();
   if (!receiver.IsWindowDestroyed() && HasPresenterSurface()) ApplyPaintRequest();
@@ -159,7 +160,7 @@ void HostWindow::ProcessSizeChange() {
 }
 
 void HostWindow::ApplyCloseRequest() {
-  // Whoever is told of the closing may ask for it again.
+  // A listener that is told of the closing may ask for it again.
   if (!window_ || phase() == Phase::kClosing) return;
   window_->StopTimer();
   const WindowDestructionReceiver receiver(this);
@@ -270,7 +271,7 @@ void HostWindow::HandleDpiChange() {
   const WindowDestructionReceiver receiver(this);
   UISetupEvent event(this);
   OnDpiChanged(event);
-  // What the user sees keeps its size.
+  // The window gets as many pixels as it needs to look as large as before.
   if (!receiver.IsWindowDestroyed() && window_ && !fullscreen()) {
     window_->SetClientSize(PhysicalDesiredSize());
   }

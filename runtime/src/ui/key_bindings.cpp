@@ -88,7 +88,7 @@ bool HandleBindKey(KeyEvent& event) {
     }
   }
   if (!action) return false;
-  // Without the lock, so that an action may change the bindings.
+  // The action runs without the lock, so that it may change the bindings.
   action();
   event.handled = true;
   return true;

@@ -192,7 +192,7 @@ void Window::AttachInputListener(WindowInputListener* listener, uint64_t z_order
     EraseInputListener(entry);
   }
   const auto added = input_listeners_.emplace(z_order, listener);
-  // A dispatch that has already come down to this height does not call it.
+  // A dispatch that has already come down to this z-order does not call the new listener.
   for (InputLoop* loop = input_loops_; loop; loop = loop->outer) {
     if (z_order >= loop->z_order && std::next(added) == loop->position) loop->position = added;
   }
@@ -273,7 +273,8 @@ void Window::RequestFocus() {
 void Window::AttachPresenter(WindowPresenter* presenter) {
   if (presenter == presenter_) return;
   const WindowDestructionReceiver receiver(this);
-  // Forgotten first: the presenter answers by telling the window that it leaves it.
+  // The window forgets the presenter first, because the presenter answers by telling the window
+  // that it leaves.
   if (WindowPresenter* old_presenter = std::exchange(presenter_, nullptr)) {
     old_presenter->AttachWindowSurfaceFromUIThread(nullptr, nullptr);
     if (receiver.IsWindowDestroyed()) return;
@@ -367,8 +368,8 @@ void Window::OnTouchEvent(TouchEvent& event) {
 
 // The keys
 //
-// What goes down goes down for one receiver: the match, a menu, a dialog, another window. To the
-// next one it means nothing until it has gone up: neither its repeats nor its characters arrive.
+// A key is pressed for one receiver: the match, a menu, a dialog, another window. The next receiver
+// hears nothing of it until it has gone up, neither its repeats nor its characters.
 
 void Window::FindKeyReceiver() {
   const WindowInputListener* receiver = nullptr;
@@ -392,7 +393,8 @@ void Window::OnKeyUp(KeyEvent& event) {
   DispatchToInputListeners(&WindowInputListener::OnKeyUp, event);
 }
 
-// An input method's characters come without a key.
+// Characters of a key that went down for another receiver are dropped. An input method's characters
+// come without a key.
 void Window::OnKeyChar(KeyEvent& event) {
   FindKeyReceiver();
   if (last_key_ && !keys_down_[last_key_]) return;
@@ -422,7 +424,7 @@ void Window::FindPointerOwner() {
   DispatchToPointerOwner(&WindowInputListener::OnMouseMove, arrival);
 }
 
-// False when that was the end of the window.
+// False when a listener has destroyed the window meanwhile.
 bool Window::FollowPointer(const MouseEvent& event) {
   const WindowDestructionReceiver receiver(this);
   pointer_ = {event.x, event.y};
@@ -430,8 +432,8 @@ bool Window::FollowPointer(const MouseEvent& event) {
   return !receiver.IsWindowDestroyed();
 }
 
-// For everybody, since they may go up over another window. The pointer leaves for that time: what
-// was pressed is not clicked.
+// Tells everybody that the mouse buttons are up, since they may go up over another window. The
+// pointer counts as outside meanwhile, so that nothing under it is clicked.
 void Window::LiftButtons() {
   const std::bitset buttons = std::exchange(buttons_down_, {});
   if (buttons.none()) return;

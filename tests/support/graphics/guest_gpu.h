@@ -33,7 +33,7 @@ class GuestGpu {
     return static_cast<graphics::d3d12::D3D12CommandProcessor&>(*system.command_processor());
   }
 
-  // On the command thread; returns when it has.
+  // Runs the job on the command thread, and returns when it is done.
   void Run(std::function<void()> job) { processor().CallOnWorker(std::move(job)); }
 
   // Memory, as the CPU sees it
@@ -42,7 +42,7 @@ class GuestGpu {
   T* At(uint32_t address) {
     return reinterpret_cast<T*>(kernel.memory.HostAddressOfPhysical(address));
   }
-  // Tells the GPU's caches, as a guest's write would.
+  // Writes to memory, and tells the GPU's caches as a guest's write would.
   template <class Items>
   void Write(uint32_t address, const Items& items) {
     const std::span bytes = std::as_bytes(std::span(items));
@@ -50,8 +50,8 @@ class GuestGpu {
     kernel.memory.ReportWrite(address, static_cast<uint32_t>(bytes.size()));
   }
 
-  // The GPU's copy of memory, or another buffer of it in the state of a copy source. Both wait for
-  // the GPU.
+  // Read the GPU's copy of memory, or another of its buffers that is in the state of a copy source.
+  // Both wait for the GPU.
   template <class T = uint8_t>
   std::vector<T> Download(uint32_t address, size_t count) {
     std::vector<T> items;
@@ -106,7 +106,7 @@ class GuestGpu {
     packets.emplace_back(graphics::reg::ToWord(header));
     packets.insert(packets.end(), payload.begin(), payload.end());
   }
-  // The submission stays open.
+  // Executes the packets. The submission stays open.
   void Execute() {
     Write(kFirstPacket, packets);
     const auto count = static_cast<uint32_t>(packets.size());

@@ -106,7 +106,7 @@ class GuestScene : public GuestGpu {
   void SetTexture(uint32_t constant, const xenos::TextureFetchConstant& fetch) {
     Set(reg::SHADER_CONSTANT_FETCH_00_0 + 6 * constant, fetch);
   }
-  // Packets before it have been executed.
+  // Packets that were added before are executed first, with the old vertices.
   void SetVertices(const std::vector<Vertex>& vertices) {
     Execute();
     Write(kVertices, vertices);
@@ -134,7 +134,7 @@ class GuestScene : public GuestGpu {
     Draw(xenos::PrimitiveType::kRectangleList, 3);
   }
 
-  // To kPicture. Colour and stencil become 0, and depth 1.
+  // Resolves the target to kPicture, and clears it: colour and stencil to 0, depth to 1.
   void Resolve(xenos::TextureFormat format = xenos::TextureFormat::k_8_8_8_8, bool depth = false) {
     SendResolve(format, depth);
     Execute();
@@ -156,13 +156,14 @@ class GuestScene : public GuestGpu {
     Draw(xenos::PrimitiveType::kRectangleList, 3);
     Set(reg::ModeControl{xenos::EdramMode::kColorDepth});
   }
-  // Of kPicture, as the CPU sees it.
+  // A texel of kPicture, as the CPU sees it.
   template <class Texel = uint32_t>
   Texel PictureAt(uint32_t x, uint32_t y) {
     return *At<Texel>(kPicture + graphics::texture_layout::TiledOffset2D(
                                      x, y, kSize, std::countr_zero(sizeof(Texel))));
   }
-  // Its corner, with a blank between the rows: . R G B, W Y C M for their sums, ? for the rest.
+  // The corner of kPicture as text, with a blank between the rows: . for black, R G B, W Y C M for
+  // their sums, ? for the rest.
   std::string Sketch(uint32_t width, uint32_t height) {
     std::string sketch;
     for (uint32_t y = 0; y < height; ++y) {
@@ -189,7 +190,7 @@ class GuestScene : public GuestGpu {
     reg::DrawInitiator initiator{};
     initiator.primitive_type = type;
     initiator.source_select = source;
-    // Only then does the output path count.
+    // The output path counts only in explicit mode.
     initiator.major_mode = xenos::MajorMode::kExplicit;
     initiator.index_format =
         index_size == 2 ? xenos::IndexFormat::kInt16 : xenos::IndexFormat::kInt32;

@@ -44,7 +44,7 @@ struct GuestResolve {
   GuestSurface depth{kD24S8};  // what is cleared after a copy of colour
 };
 
-// As depth, or as the colour target `index`.
+// Sets the surface as the depth target, or as the colour target `index`.
 inline void SetSurface(RegisterFile& regs, const GuestSurface& surface, uint32_t index = 0) {
   regs.Set(reg::RB_SURFACE_INFO,
            reg::ToWord(reg::SurfaceInfo{.pitch = surface.pitch, .msaa_samples = surface.msaa}));
@@ -59,7 +59,7 @@ inline void SetDrawHeight(RegisterFile& regs, uint32_t height) {
   regs.Set(reg::PA_SC_SCREEN_SCISSOR_BR, 8191 | 8191 << 16);
 }
 
-// Colour targets get their indices in order. Gives the depth control and the colour mask.
+// Colour targets get their indices in order. Returns the depth control and the colour mask.
 inline std::pair<reg::DepthControl, uint32_t> SetDraw(RegisterFile& regs,
                                                       std::initializer_list<GuestSurface> surfaces,
                                                       uint32_t height) {

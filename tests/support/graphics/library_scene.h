@@ -190,7 +190,7 @@ class LibraryScene {
   void SetColor(const d3d9::Vector& value) {
     SetConstant(d3d9::kPixelStage, kColorConstant, value);
   }
-  // In widths of the picture.
+  // The distance is in widths of the picture.
   void MoveRight(float distance) { SetConstant(d3d9::kVertexStage, 0, {2 * distance}); }
   void SetBlending(xenos::BlendFactor source, xenos::BlendFactor destination) {
     device->blend_control = reg::BlendControl{.color_source = source,
@@ -227,7 +227,7 @@ class LibraryScene {
     Clear({});
     return picture;
   }
-  // Of a frame with one draw.
+  // The colour in the middle of a frame with one draw.
   uint32_t DrawnColor() {
     Draw();
     return Swap().At(kSize / 2, kSize / 2);

@@ -54,7 +54,7 @@ struct Descriptors {
   Place At(UINT index) const;
 
   ComPtr<ID3D12DescriptorHeap> heap;
-  UINT size = 0;  // of a descriptor
+  UINT size = 0;  // of one descriptor
   UINT used = 0;
 };
 
@@ -70,7 +70,7 @@ class TestDevice {
                                       D3D12_RESOURCE_FLAGS flags = 0);
   ComPtr<ID3D12Resource> CreateUpload(std::span<const uint8_t> bytes);
   ComPtr<ID3D12Resource> CreateTexture(const D3D12_RESOURCE_DESC& desc);
-  // `bytes`: the first subresources, their rows without gaps.
+  // `bytes` holds the first subresources, their rows without gaps.
   ComPtr<ID3D12Resource> CreateTexture(const D3D12_RESOURCE_DESC& desc,
                                        std::span<const uint8_t> bytes);
   Descriptors CreateDescriptors(D3D12_DESCRIPTOR_HEAP_TYPE type, UINT count);
@@ -89,7 +89,7 @@ class TestDevice {
   void Wait();
 
   std::vector<uint8_t> Read(ID3D12Resource* buffer);
-  // The first subresource, its rows without gaps.
+  // Reads the first subresource, its rows without gaps.
   std::vector<uint8_t> ReadTexture(ID3D12Resource* texture, D3D12_RESOURCE_STATES state);
 
   ComPtr<IDXGIFactory2> factory;

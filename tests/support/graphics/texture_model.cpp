@@ -29,7 +29,7 @@ Bytes LittleEndian(uint64_t value, size_t size) {
   return bytes;
 }
 
-// `value` of `width` bits, over and over from the top of `to_width` bits.
+// Widens a value by repeating its `width` bits, from the top of `to_width` bits.
 uint32_t Repeat(uint32_t value, uint32_t width, uint32_t to_width) {
   return (uint64_t{value} << width | value) >> (2 * width - to_width);
 }
@@ -78,7 +78,7 @@ Bytes ReadBlock(const TextureModel& model, const texture_layout::GuestTextureLay
   return block;
 }
 
-// What is in it
+// What is in a block
 
 uint8_t Mix(uint32_t first, uint32_t second, uint32_t index, uint32_t steps) {
   if (index < 2) return index ? second : first;
@@ -122,7 +122,7 @@ Bytes Float(double value) {
   return LittleEndian(std::bit_cast<uint32_t>(static_cast<float>(value)), 4);
 }
 
-// `texel`: its number in the block.
+// `texel` is the texel's number in the block.
 Bytes HostTexel(const TextureModel& model, Block block, uint32_t texel) {
   const auto bits = [&](uint32_t first, uint32_t count) { return Bits(block, first, count); };
   switch (model.texture.format) {
@@ -178,7 +178,8 @@ Bytes Noise(size_t size, uint32_t seed) {
   Bytes bytes(size);
   std::mt19937_64 random(seed);
   for (size_t i = 0; i < size; i += 8) {
-    // The smallest and the largest values of fields have rules of their own.
+    // Runs of zeros and of ones are frequent, since the smallest and the largest values of fields
+    // have rules of their own.
     const uint64_t bits = random();
     const uint64_t sparse = bits & random() & random();
     const uint64_t value = bits % 4 == 0 ? sparse : bits % 4 == 1 ? ~sparse : random();

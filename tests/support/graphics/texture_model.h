@@ -10,7 +10,7 @@
 
 namespace zub::test {
 
-// To fill guest memory with. `size` is a multiple of 8.
+// Random bytes to fill guest memory with. `size` is a multiple of 8.
 std::vector<uint8_t> Noise(size_t size, uint32_t seed);
 
 struct TextureModel {

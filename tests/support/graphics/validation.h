@@ -5,7 +5,7 @@
 
 namespace test_device {
 
-// Before the process's first device. False without the layer.
+// Called before the process's first device. False without the layer.
 bool BeginValidation();
 // All that the layer has said so far.
 std::string ValidationComplaints();

@@ -11,7 +11,7 @@ using platform::shader::ViewDimension;
 constexpr UINT kUavCount = 2;
 constexpr UINT kFirstTextureView = kUavCount + kFirstTextureSrvRegister;
 
-// The first root parameters. The tables of views and of samplers follow.
+// The constant buffers are the first root parameters. The tables of views and of samplers follow.
 constexpr CbufferRegister kBuffers[] = {
     CbufferRegister::kSystemConstants, CbufferRegister::kFloatConstants,
     CbufferRegister::kBoolLoopConstants, CbufferRegister::kFetchConstants};
@@ -25,7 +25,7 @@ const DxbcShader& ShaderWithTextures(const DrawDescription& draw) {
   return kNone;
 }
 
-// What is left to the fetch constant is taken to be "point".
+// A filter that is left to the fetch constant is taken to be "point".
 D3D12_SAMPLER_DESC DescribeSampler(const DxbcShader::SamplerBinding& sampler) {
   const auto linear = [](xenos::TextureFilter filter) {
     return filter == xenos::TextureFilter::kLinear;

@@ -10,7 +10,7 @@ namespace guest_shaders {
 struct Stage {
   Stage(const GuestShader& guest)
       : Stage(test_device::Code(guest.translation().translated_binary()), &guest) {}
-  // Other code, with the bindings of `guest` if there is one.
+  // A stage with other code, and with the bindings of `guest` if there is one.
   Stage(D3D12_SHADER_BYTECODE code, const GuestShader* guest = nullptr)
       : code(code), guest(guest) {}
 

@@ -31,7 +31,7 @@ void RunWithMemory(const platform::shader::Program& program, shader_executor::Re
     if (declared.raw && is_uav) {
       written_memory = &(resources.raw_outputs[declared.id] = state.memory);
     } else if (declared.raw) {
-      // A draw has the memory in one of the two ways.
+      // A draw binds the shared memory either for reading or for writing.
       if (!(state.system.yv_flags & kSysFlagSharedMemoryIsUav)) {
         resources.raw_views[declared.id] = state.memory;
       }
@@ -144,7 +144,7 @@ void GuestShader::Run(DrawState& state, std::span<Lane> lanes) const {
           state.textures(textures.at(declared.first_register - kFirstTextureSrvRegister));
       continue;
     }
-    // The spaces are numbered as the dimensions are.
+    // The register spaces of textures are numbered as their dimensions are.
     for (const DxbcShader::TextureBinding& texture : textures) {
       if (texture.dimension != xenos::DataDimension{declared.space}) continue;
       const uint32_t descriptor = kFirstDescriptor + texture.bindless_descriptor_index;

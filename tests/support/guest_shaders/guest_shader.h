@@ -25,7 +25,7 @@ using shader_executor::Lane;
 inline Word4 Words(const Float4& value) { return std::bit_cast<Word4>(value); }
 inline Float4 Floats(const Word4& value) { return std::bit_cast<Float4>(value); }
 
-// Those of a draw that changes nothing, tests nothing and has one sample.
+// The system constants of a draw that changes nothing, tests nothing and has one sample.
 SystemConstants PlainSystemConstants();
 
 // All that shaders read and write, but for their inputs and outputs.
@@ -51,7 +51,8 @@ class GuestShader {
   GuestShader(xenos::ShaderType type, std::span<const uint32_t> ucode, ShaderModificationBits key,
               const Configuration& configuration = {});
 
-  // With no interpolators but those given, and 64 registers for relative addresses.
+  // Keys of translations with the given interpolators, and with 64 registers for relative
+  // addresses.
   static ShaderModificationBits VertexKey(uint32_t interpolators = 0);
   static ShaderModificationBits PixelKey(uint32_t interpolators = 0);
   static GuestShader Vertex(std::string_view text, ShaderModificationBits key = VertexKey(),
@@ -77,7 +78,7 @@ class GuestShader {
   platform::shader::Program program_;
 };
 
-// For containers that no guest shader is behind.
+// Runs a program that was not translated from a guest shader.
 void RunProgram(const platform::shader::Program& program, DrawState& state, std::span<Lane> lanes);
 
 }  // namespace guest_shaders

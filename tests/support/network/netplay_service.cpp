@@ -224,7 +224,7 @@ void CheckHeaders(const httplib::Request& request) {
   EXPECT_FALSE(request.has_header("Expect"));
 }
 
-// With a certificate that nobody but itself has signed.
+// A server whose certificate nobody but itself has signed.
 std::unique_ptr<httplib::Server> MakeImpostor(const std::string& name) {
   EVP_PKEY* const key = EVP_EC_gen("P-256");
   X509* const certificate = X509_new();
@@ -252,7 +252,7 @@ class NetplayService::Server {
     Routes();
     const auto handler = [this](const auto& request, auto& response) { Handle(request, response); };
     http_->Get(".*", handler).Post(".*", handler).Delete(".*", handler);
-    // It cannot stop while a connection is idle.
+    // The server cannot stop while a connection is idle, so connections are not kept for long.
     http_->set_keep_alive_max_count(1000).set_keep_alive_timeout(1).set_tcp_nodelay(true);
     const int port = http_->bind_to_any_port(address);
     EXPECT_GT(port, 0);

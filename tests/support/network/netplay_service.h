@@ -18,24 +18,24 @@ class NetplayService {
   static constexpr int kFlood = -2;    // a body without end
   static constexpr int kTrickle = -3;  // the same, byte by byte
 
-  // At "::" it is reached as "localhost", by IPv6 and by IPv4.
+  // At the address "::" the service is reached as "localhost", by IPv6 and by IPv4.
   explicit NetplayService(const std::string& address = "127.0.0.1",
                           Transport transport = Transport::kPlain);
   ~NetplayService();
 
   std::string url() const;
 
-  // For requests whose "METHOD path" the regular expression matches. The newest script counts.
+  // Answers requests whose "METHOD path" the regular expression matches. The newest script counts.
   void Script(const std::string& pattern, int status, const std::string& body = "");
   void ClearScripts();
 
-  // As another machine would. The record is that of a search, and may lack anything.
+  // Adds a session as another machine would. The record is that of a search, and may lack anything.
   void AddSession(const nlohmann::json& record, const std::vector<std::string>& properties = {});
   std::vector<std::string> SessionIds() const;
-  // As a restart does.
+  // Loses all sessions and players, as a restart of the service does.
   void ForgetEverything();
 
-  // Those since the last call, as "METHOD path" and, behind a space, the body.
+  // The requests since the last call, as "METHOD path" and, behind a space, the body.
   std::vector<std::string> TakeRequests();
   size_t request_count() const;
   size_t connection_count() const;

@@ -22,7 +22,8 @@ namespace {
 constexpr char kInsideMark[] = "ZUB_TEST_HAS_OWN_NETWORK";
 constexpr char kUnshare[] = "unshare -Urnmpf --kill-child --mount-proc";
 
-// The shell in between is the namespace's first process, to which signals mean something else.
+// The program runs in a shell, since signals mean something else to a namespace's first process,
+// which the shell is then.
 [[noreturn]] void RestartInNamespaces() {
   const testing::TestInfo& test = *testing::UnitTest::GetInstance()->current_test_info();
   const std::string program = std::filesystem::read_symlink("/proc/self/exe");
@@ -38,8 +39,8 @@ constexpr char kUnshare[] = "unshare -Urnmpf --kill-child --mount-proc";
   std::abort();
 }
 
-// As houses have them: it lets nothing in that nobody has asked for, and a machine can change only
-// its own mappings.
+// A router as houses have it: it lets nothing in that nobody has asked for, and a machine can
+// change only its own mappings.
 std::vector<std::string> PrepareRouter() {
   Shell(R"(nft 'table inet filter { chain miniupnpd {}; chain prerouting_miniupnpd {};
       chain input { type filter hook input priority 0; iif world ct state new drop; };
@@ -49,7 +50,8 @@ std::vector<std::string> PrepareRouter() {
       chain post { type nat hook postrouting priority 100;
         ip saddr 10.77.0.0/24 oif world masquerade; }; }')");
   Shell("echo 1 >/proc/sys/net/ipv4/ip_forward");
-  // It refuses to work for an address that does not look public, and only announces this one.
+  // The router's program refuses to work for an address that does not look public. It only
+  // announces this one.
   std::ofstream("router.conf")
       << "ext_ifname=world\nlistening_ip=home\next_ip=11.0.0.1\nsecure_mode=yes\n";
   return {ROUTER_PROGRAM, "-d", "-f", "router.conf", "-P", "router.pid"};
@@ -123,8 +125,8 @@ ChildProcess::~ChildProcess() {
 
 std::string ChildProcess::Output() const { return ReadText(output_file_); }
 
-bool ChildProcess::AwaitOutput(const std::string& text, std::chrono::seconds patience) const {
-  return Eventually([&] { return Output().find(text) != text.npos; }, patience);
+bool ChildProcess::AwaitOutput(const std::string& text) const {
+  return Eventually([&] { return Output().find(text) != text.npos; });
 }
 
 void ChildProcess::Signal(int number) const {
@@ -146,6 +148,8 @@ UpnpRouter::UpnpRouter() : ChildProcess(PrepareRouter(), "router.log") {
   EXPECT_TRUE(AwaitOutput("HTTP listening"));
   EXPECT_TRUE(Eventually([] { return std::system("ip maddress | grep -q 239.255.255.250") == 0; }));
 }
+
+UpnpRouter::~UpnpRouter() { Shell("nft delete table inet filter"); }
 
 std::vector<std::string> UpnpRouter::Mappings() {
   Shell("nft list chain inet filter prerouting_miniupnpd >mappings");

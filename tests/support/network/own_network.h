@@ -8,7 +8,6 @@
 #include <gtest/gtest.h>
 #include <sys/types.h>
 
-#include <chrono>
 #include <string>
 #include <vector>
 
@@ -21,14 +20,14 @@ class OwnNetworkTest : public testing::Test {
   void SetUp() override;
 };
 
-// The command has to succeed.
+// Runs a command, which has to succeed.
 void Shell(const std::string& command);
 
-// A host is named by its address, which tells its side too.
+// Adds a host. Its address is its name, and tells on which side it is.
 void AddHost(const std::string& address);
 
-// Meanwhile the calling thread is on that host, and what it makes stays there: sockets, threads and
-// processes.
+// Puts the calling thread on a host as long as the object lives. What the thread makes there stays
+// there: sockets, threads and processes.
 class OnHost {
  public:
   explicit OnHost(const std::string& address);
@@ -47,11 +46,10 @@ class ChildProcess {
   ChildProcess(const ChildProcess&) = delete;
 
   std::string Output() const;
-  bool AwaitOutput(const std::string& text,
-                   std::chrono::seconds patience = std::chrono::seconds(20)) const;
+  bool AwaitOutput(const std::string& text) const;
   void Signal(int number) const;
   bool HasEnded() const;
-  // Its exit code, or -1 when a signal has ended it.
+  // The program's exit code, or -1 when a signal has ended it.
   int Wait();
 
  private:
@@ -64,8 +62,9 @@ class ChildProcess {
 class UpnpRouter : public ChildProcess {
  public:
   UpnpRouter();
+  ~UpnpRouter();
 
-  // As the packet filter has them: "1001 10.77.0.2:1001".
+  // The forwarded ports as the packet filter has them: "1001 10.77.0.2:1001".
   static std::vector<std::string> Mappings();
 };
 

@@ -14,10 +14,10 @@ inline float F(uint32_t bits) { return std::bit_cast<float>(bits); }
 inline uint32_t U(float value) { return std::bit_cast<uint32_t>(value); }
 inline int32_t I(uint32_t bits) { return static_cast<int32_t>(bits); }
 
-// `a` is the first source.
+// `a` to `d` are the instruction's sources, from the first.
 uint32_t Compute(platform::shader::Opcode opcode, uint32_t a, uint32_t b, uint32_t c, uint32_t d);
 
-// Whose negation is that of an integer.
+// Whether the instruction negates its sources as integers.
 bool IsInteger(platform::shader::Opcode opcode);
 
 }  // namespace shader_executor

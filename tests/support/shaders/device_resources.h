@@ -5,7 +5,7 @@
 #include "shader_executor.h"
 #include "test_device.h"
 
-// Answers with the resource behind the view.
+// Writes the texture's view to `destination`, and returns the resource behind it.
 platform::ComPtr<ID3D12Resource> CreateView(test_device::TestDevice& gpu,
                                             const shader_executor::Texture& texture,
                                             platform::shader::ViewDimension dimension,
@@ -18,5 +18,5 @@ struct DeviceResources {
   platform::ComPtr<ID3D12RootSignature> root_signature;  // parameter 0 is the table
   test_device::Descriptors views;
   std::vector<platform::ComPtr<ID3D12Resource>> contents;  // by declaration
-  platform::ComPtr<ID3D12Resource> raw_output;             // the last of `contents` that is one
+  platform::ComPtr<ID3D12Resource> raw_output;             // the last raw output among `contents`
 };

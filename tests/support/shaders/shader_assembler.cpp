@@ -164,7 +164,7 @@ std::string_view Trim(std::string_view text) {
   return text.substr(first, text.find_last_not_of(" \t") - first + 1);
 }
 
-// At the separators that stand outside of brackets.
+// Splits a text at the separators that stand outside of brackets.
 std::vector<std::string_view> Split(std::string_view text, char separator) {
   std::vector<std::string_view> parts;
   int depth = 0;
@@ -249,7 +249,7 @@ Operand ParseOperand(std::string_view text) {
   return operand;
 }
 
-// "3", "r0.x" or "r0.x+3".
+// An index is "3", "r0.x" or "r0.x+3".
 uint32_t EncodeIndex(const std::string& index, Words& words) {
   if (!index.starts_with('r')) {
     words.push_back(ParseNumber(index));
@@ -281,7 +281,7 @@ void Encode(const Operand& operand, Form form, Words& words) {
   } else if (HasOneComponent(operand.type)) {
     token |= 1;
   } else if (operand.type == kNull || operand.type == kSampler || operand.type == kStream) {
-    // No components.
+    // These operands have no components.
   } else if (form == Form::kDestination) {
     uint32_t mask = operand.components.empty() ? 0xF : 0;
     for (char component : operand.components) mask |= 1 << Component(component);

@@ -22,7 +22,7 @@
 
 namespace shader_assembler {
 
-// `profile`: ps, vs, gs, ds or cs. What it does not understand ends the test.
+// `profile` is ps, vs, gs, ds or cs. A text that is not understood ends the test.
 std::vector<uint8_t> Assemble(std::string_view profile, std::string_view text);
 
 // Writes the checksum that belongs to the container's bytes.

@@ -432,7 +432,7 @@ class Executor {
     return std::log2(std::max(length(dx), length(dy)));
   }
 
-  // From the quad's first pixel to a neighbour.
+  // How far a texture coordinate moves from the quad's first pixel to a neighbour.
   std::array<float, 2> Span(const Instruction& instruction, size_t neighbour) {
     std::array<float, 2> span{};
     for (uint32_t i = 0; i < 2; ++i) {
@@ -470,7 +470,7 @@ class Executor {
     }
     auto& words = resources_.raw_outputs[id];
     uint32_t word = address >> 2;
-    // The view of an atomic has no components.
+    // An atomic's operand has no components, and means one word.
     const uint32_t mask = instruction.opcode == Opcode::kStoreRaw ? operands[0].mask : 1;
     for (uint32_t i = 0; i < 4; ++i) {
       if (!(mask >> i & 1)) continue;

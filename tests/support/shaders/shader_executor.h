@@ -19,7 +19,7 @@ namespace shader_executor {
 using platform::shader::OperandType;
 using Vector = std::array<uint32_t, 4>;
 
-// Sampled at the nearest texel of the nearest level, clamped to its edges.
+// A texture, which is sampled at the nearest texel of the nearest level, clamped to its edges.
 struct Texture {
   uint32_t width = 1;
   uint32_t height = 1;
@@ -28,19 +28,19 @@ struct Texture {
   std::vector<Vector> texels;  // level after level, layer after layer, row after row
 };
 
-// By operand id.
+// What the shader can reach, by operand id.
 struct Resources {
   std::map<uint32_t, std::vector<Vector>> constants;
   std::map<uint32_t, Texture> textures;  // and typed buffers
   std::map<uint32_t, std::vector<uint32_t>> raw_views;
   std::map<uint32_t, std::vector<uint32_t>> raw_outputs;
   std::map<uint32_t, Texture> typed_outputs;
-  // Those of ranges, by space and register.
+  // Textures of register ranges, by space and register.
   std::map<std::pair<uint32_t, uint32_t>, Texture> indexed_textures;
 };
 
 struct Lane {
-  // By register; by vertex first where the shader has several.
+  // Inputs by register; by vertex first where the shader has several.
   std::vector<std::array<Vector, platform::shader::kMostSignatureRegisters>> inputs{1};
   std::array<Vector, platform::shader::kMostSignatureRegisters> outputs{};
   std::map<OperandType, Vector> specials;  // vThreadID, oDepth and the like

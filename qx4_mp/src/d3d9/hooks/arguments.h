@@ -10,7 +10,7 @@
 
 namespace qx4::d3d9 {
 
-// A float has its place among these too, but comes in a register of its own.
+// The arguments as words. A float takes up a place among them, but comes in a register of its own.
 template <size_t kCount>
 std::array<uint32_t, kCount> ArgumentsOf(const PPCContext& ctx, uint8_t* base) {
   constexpr size_t kRegisterCount = std::size(kArgumentRegisters);

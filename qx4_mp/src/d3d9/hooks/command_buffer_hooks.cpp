@@ -1,5 +1,5 @@
 // The game can record draws into command buffers and play them back, and those never come to the
-// renderer. It is told not to; the counts here show whether it still does.
+// renderer. The presets tell the game not to; the counts here show whether it still does.
 
 #include <atomic>
 
@@ -30,7 +30,7 @@ void LogCmdBufTraffic(std::atomic<uint64_t>& calls) {
            started_playbacks.load());
 }
 
-// What runs a command buffer may be given a device, which it then sends the constants of.
+// The functions that run a command buffer may be given a device, whose constants they then send.
 void CaptureIfDevice(uint32_t argument) {
   if (ConstantBindingStore::IsKnownDevice(argument)) CaptureDirtyMasks(argument);
 }

@@ -19,7 +19,7 @@ namespace {
 
 constexpr uint32_t kSwapsPerReport = 60;
 
-// What the guest's own library costs.
+// The time that the guest's own library takes.
 std::atomic<uint64_t> library_ns;
 std::atomic<uint64_t> library_draws;
 std::atomic<uint32_t> swaps;
@@ -32,7 +32,7 @@ void CountSwap() {
            ns / (kSwapsPerReport * 1e6), draws / kSwapsPerReport);
 }
 
-// These return the renderer when the call is to be passed on to it.
+// These run the guest's function, and return the renderer when the call is to be passed on to it.
 
 Renderer* RunBody(RecompiledFunction body, PPCContext& ctx, uint8_t* base) {
   if (!CallGuest(body, ctx, base) || !IsForwarding()) return nullptr;
@@ -86,7 +86,7 @@ ZUB_GUEST_OVERRIDE(zub_D3DDevice_DrawVerticesUP) {
   }
 }
 
-// It returns the place where the caller is to write the constants.
+// The guest's function returns the place where the caller is to write the constants.
 QX4_HOOK(ConstantBindingHook_820EAEB8, zub_820EAEB8) {
   const auto [device, is_pixel, first, count] = ArgumentsOf<4>(ctx, base);
   if (!CallGuest(body, ctx, base) || !device || !IsForwarding()) return;
@@ -129,7 +129,7 @@ ZUB_GUEST_OVERRIDE(zub_D3DDevice_Resolve) {
   }
 }
 
-// The short form, which clears nothing.
+// The short form of a resolve, which clears nothing.
 QX4_HOOK(ResolveHook_820E8850, zub_820E8850) {
   const auto [device, flags, rect, texture, point] = ArgumentsOf<5>(ctx, base);
   CaptureDirtyMasks(device);

@@ -18,7 +18,7 @@ using zub::guest::CallGuest;
 
 namespace {
 
-// Of qx4_d3d9_dmacopy_mirror. All others mirror too.
+// The values of qx4_d3d9_dmacopy_mirror. All others mirror the copies, too.
 enum DmaMode : uint32_t { kOff, kLogOnly };
 
 constexpr uint32_t kLoggedCopies = 32;

@@ -38,7 +38,8 @@ std::optional<RECT> ReadRect(uint32_t address) {
   return RECT{rect->left, rect->top, rect->right, rect->bottom};
 }
 
-// Nothing when there is no object.
+// The surface object at the address. Nothing when there is no object at all; an empty surface for
+// address 0, which unbinds.
 std::optional<SurfaceDesc> ReadSurface(uint32_t address) {
   if (!address) return SurfaceDesc{};
   const auto* const surface = GuestRecordAt<GuestSurface>(address);

@@ -32,12 +32,12 @@ class Renderer {
   // before it tries again; without the cache's shaders it never does.
   bool EnsureDevice();
 
-  // The UI thread's. Without a window the renderer opens one. A shutdown is final.
+  // The UI thread calls these three. Without a window the renderer opens one. A shutdown is final.
   static zub::ui::Window* FindOutputWindow();
   bool Initialize(zub::ui::Window* window);
   void Shutdown();
 
-  // Before the guest's library sends the constants that it has marked, and forgets the marks.
+  // Called before the guest's library sends the constants that it has marked, and clears the marks.
   void CaptureDirtyMasks(uint32_t device);
 
   void DrawIndexed(uint32_t device, xenos::PrimitiveType type, int32_t base_vertex,
@@ -55,13 +55,13 @@ class Renderer {
   void SetRenderTarget(uint32_t index, uint32_t surface);
   void SetDepthStencilSurface(uint32_t surface);
 
-  // For physical memory that has changed where no watch sees it.
+  // Called for physical memory that has changed where no write watch sees it.
   void InvalidateRange(uint32_t address, uint32_t length);
 
   void Present();
   void BeginFrame();
 
-  // Null without one.
+  // Null while the renderer has no device.
   IDirect3DDevice9Ex* device();
 
  private:

@@ -169,14 +169,18 @@ std::optional<UserData> Renderer::Session::TakeUserData(const DrawStateSnapshot&
   if (!layout) return drop("no vertex layout");
 
   std::vector<uint8_t>& host_vertices = recording_.user_arrays.Next();
-  UserData data = {.layout = layout, .vertices = &host_vertices, .vertex_count = vertices.count};
+  const std::optional<SplitStrips> strips = indices ? draw.split_strips() : std::nullopt;
+  UserData data = {.primitives = PrimitivesOf(draw.range.primitive_type, draw.range.count, strips),
+                   .layout = layout,
+                   .vertices = &host_vertices,
+                   .vertex_count = vertices.count};
   data.stride = tracker.ConvertUserVertices(vertices.address, vertices.count, vertices.stride,
                                             *layout, host_vertices);
   if (!data.stride) return drop("its call brings no vertices");
   if (!indices) return data;
 
   std::vector<uint8_t>& host_indices = recording_.user_arrays.Next();
-  if (!tracker.CopyUserIndices(indices->address, draw.range.count, indices->index_size,
+  if (!tracker.CopyUserIndices(indices->address, draw.range.count, indices->index_size, strips,
                                host_indices)) {
     return drop("its call brings no indices");
   }
@@ -204,11 +208,12 @@ void Renderer::Session::RecordResolve(ResolveCommand command) {
     command.writeback = tracker.WantResolveWriteback(destination);
   }
   Record(command);
-  // The guest is about to read the pixels.
+  // The guest is about to read the pixels that the resolve writes back.
   if (command.writeback) WaitForWorker();
 }
 
-// The arrays must not move under the worker.
+// Has a full recording executed, and the rest of the frame without the worker: the recording's
+// arrays would move while it reads them.
 void Renderer::Session::MakeRoom() {
   if (!async_this_frame_ || !recording_.is_full()) return;
   WaitForWorker();

@@ -29,7 +29,7 @@ struct UserIndices {
 
 class Renderer::Session {
  public:
-  // Null when it cannot be had. Made and destroyed on the UI thread.
+  // Null when the device cannot be made. A session is made and destroyed on the UI thread.
   static std::unique_ptr<Session> Open(std::unique_ptr<OutputWindow> output);
   ~Session();
 
@@ -45,7 +45,7 @@ class Renderer::Session {
   void CountSubmittedDraw() { ++draws_submitted_; }
   void Present();
 
-  // Afterwards the device, the executor and the tracker are the caller's.
+  // Afterwards the caller may use the device, the executor and the tracker.
   void WaitForWorker();
 
   IDirect3DDevice9Ex* device() const { return device_.Get(); }

@@ -26,16 +26,16 @@ struct DeviceResources {
   MemoryMirror mirror;
 
   VertexLayouts layouts{device};
-  VertexLayouts user_layouts{device};  // the recording thread's
+  VertexLayouts user_layouts{device};  // used by the recording thread
   VertexBuffers vertex_buffers{device, state};
   IndexBuffers index_buffers{device, state};
 
-  Surfaces surfaces{device, format_support.has_intz()};
-  Resolves resolves{device, state, mirror};
-  Writeback writeback{device};
-
   TextureCache textures{device, state, mirror, format_support, white_texture.Get()};
   LargestTextures largest_textures{state, white_texture.Get()};
+
+  Surfaces surfaces{device, format_support.has_intz()};
+  Resolves resolves{device, state, mirror, textures};
+  Writeback writeback{device};
 };
 
 }  // namespace qx4::d3d9

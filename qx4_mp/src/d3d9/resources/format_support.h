@@ -11,7 +11,8 @@ class FormatSupport {
  public:
   explicit FormatSupport(IDirect3DDevice9Ex& device);
 
-  // Depth that can be sampled. Without it, depth cannot be resolved.
+  // Whether the device has a depth format that can be sampled. Without it, depth cannot be
+  // resolved.
   bool has_intz() const { return has_intz_; }
   bool SupportsAutoMips(D3DFORMAT format);
 

@@ -27,6 +27,12 @@ PageRange PagesOf(uint32_t address, uint64_t length) {
   return GuestRange{address & kPhysicalAddressMask, static_cast<uint32_t>(length)}.pages();
 }
 
+bool HasWrite(std::span<const PendingWrite> writes, int64_t first, GuestRange range) {
+  const size_t known = std::clamp<int64_t>(first, 0, writes.size());
+  return std::ranges::any_of(writes.subspan(known),
+                             [&](const PendingWrite& write) { return write.Overlaps(range); });
+}
+
 }  // namespace
 
 PageRange GuestRange::pages() const {
@@ -37,10 +43,7 @@ PageRange GuestRange::pages() const {
 }
 
 bool GuestWrites::HasWriteSince(uint64_t count, GuestRange range) const {
-  if (!MayTouch(range)) return false;
-  const size_t known = std::clamp<int64_t>(count - count_before, 0, list.size());
-  return std::ranges::any_of(std::span(list).subspan(known),
-                             [&](const PendingWrite& write) { return write.Overlaps(range); });
+  return MayTouch(range) && HasWrite(std::span(list), count - count_before, range);
 }
 
 MemoryMirror::MemoryMirror()
@@ -52,7 +55,7 @@ MemoryMirror::MemoryMirror()
 }
 
 MemoryMirror::~MemoryMirror() {
-  // A process that exits in mid-run has taken guest memory down first.
+  // When the process exits in mid-run, guest memory is gone before this object.
   if (zub::memory::Memory::Active()) memory_.RemovePhysicalWriteCallback(write_callback_);
   if (mirror_) zub::memory::HostRelease(mirror_, 0, zub::memory::DeallocationKind::kRelease);
 }
@@ -73,13 +76,19 @@ std::span<const uint8_t> MemoryMirror::LiveRead(uint32_t address, uint64_t lengt
   return {bytes, length};
 }
 
-// What the host refuses to watch is reported before the count is taken: that is no write.
+// Pages that the host refuses to watch are reported as written at once. That is no write, so the
+// count is taken after it.
 uint64_t MemoryMirror::WatchResolve(GuestRange range) {
   const PageRange pages = range.pages();
   resolved_.Assign(pages, true);
   memory_.WatchPhysicalRange(pages.first * kPageSize, pages.count * kPageSize);
   std::lock_guard lock(pending_mutex_);
   return drained_count_ + pending_writes_.size();
+}
+
+bool MemoryMirror::HasPendingWrite(uint64_t count_before, GuestRange range) {
+  std::lock_guard lock(pending_mutex_);
+  return HasWrite(pending_writes_, count_before - drained_count_, range);
 }
 
 // Watched first, so that a write during the copy is reported.
@@ -146,6 +155,10 @@ const GuestWrites& MemoryMirror::DrainWrites() {
     unwatched_pieces_ = pieces;
   }
   return drained_;
+}
+
+void MemoryMirror::ReportHostWrite(GuestRange range) {
+  memory_.ReportWrite(range.address, range.length, write_callback_);
 }
 
 // Copying a page that the guest has not committed would make the host find room for it, twice.

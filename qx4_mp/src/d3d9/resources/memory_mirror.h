@@ -24,7 +24,7 @@ namespace qx4::d3d9 {
 inline constexpr uint32_t kPageSize = 4096;
 inline constexpr uint32_t kPageCount = kPhysicalMemorySize / kPageSize;
 
-// Of physical memory, in bytes.
+// A range of physical memory, in bytes.
 struct GuestRange {
   uint32_t address = 0;
   uint32_t length = 0;
@@ -33,12 +33,12 @@ struct GuestRange {
   bool Overlaps(GuestRange other) const {
     return length && other.length && address < other.end() && other.address < end();
   }
-  // Those that it touches, as far as they exist.
+  // The pages that the range touches, as far as they exist.
   zub::PageRange pages() const;
 };
 
 struct PendingWrite : GuestRange {
-  zub::PageRange unwatched;  // by it, and so perhaps written since
+  zub::PageRange unwatched;  // no longer watched, and perhaps written since
 };
 
 // The writes of one frame.
@@ -46,7 +46,7 @@ struct GuestWrites {
   bool MayTouch(GuestRange range) const { return !pages.AllAre(range.pages(), false); }
   bool HasWriteSince(uint64_t count_before, GuestRange range) const;
 
-  std::vector<PendingWrite> list;  // as they arrived
+  std::vector<PendingWrite> list;  // in the order in which they arrived
   uint64_t count_before = 0;       // of all writes, when the list began
   zub::PageBitmap pages{kPageCount};
 };
@@ -57,18 +57,25 @@ class MemoryMirror {
   ~MemoryMirror();
   MemoryMirror(const MemoryMirror&) = delete;
 
-  // Both watch the range from now on, and are empty when it passes the end of memory.
+  // Guest memory as the mirror has it, and as it is. Both calls watch the range from then on, and
+  // answer nothing when it passes the end of memory.
   std::span<const uint8_t> MirrorRead(uint32_t address, uint64_t length);
   std::span<const uint8_t> LiveRead(uint32_t address, uint64_t length);
   // For the destination of a resolve, when the guest asks for it: another thread may read
   // meanwhile. Returns how many writes have been noted before.
   uint64_t WatchResolve(GuestRange range);
+  // Whether the guest has written there since `count_before`, in writes that are not drained yet.
+  bool HasPendingWrite(uint64_t count_before, GuestRange range);
 
   // Once a frame. The result is good until the next call.
   const GuestWrites& DrainWrites();
-  // Once a frame, until it is through: watches the next part of memory and copies what is in use.
+  // Called once a frame, until it has gone through all of memory: watches the next part and copies
+  // what is in use.
   void Prefill();
 
+  // After the host has written there itself: no write of the guest's, but news to all others that
+  // keep copies.
+  void ReportHostWrite(GuestRange range);
   void Forget(GuestRange range) { Forget(range.pages()); }
   void ClearPageBits() { Forget(GuestRange{0, kPhysicalMemorySize}); }
 
@@ -91,12 +98,12 @@ class MemoryMirror {
   zub::PageBitmap watch_armed_{kPageCount};
   zub::PageBitmap read_{kPageCount};  // since they were last written
   zub::PageBitmap resolved_{kPageCount};
-  std::atomic<uint32_t> unwatched_pieces_ = 0;  // when writes were last drained
+  std::atomic<uint32_t> unwatched_pieces_ = 0;  // as it was when writes were last drained
   std::vector<uint8_t> page_writes_ = std::vector<uint8_t>(kPageCount);
   uint32_t prefill_next_ = 0;
   GuestWrites drained_;
 
-  // Taken by whichever thread writes to a watched page, under GlobalMutex.
+  // The mutex is taken by whichever thread writes to a watched page, under GlobalMutex.
   std::mutex pending_mutex_;
   std::vector<PendingWrite> pending_writes_;
   uint64_t drained_count_ = 0;

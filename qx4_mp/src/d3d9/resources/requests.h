@@ -9,9 +9,9 @@
 
 namespace qx4::d3d9 {
 
-// Of vertices or of indices.
+// A range of vertices or of indices.
 struct ItemRange {
-  // As far as there can be such items.
+  // The range between two numbers, limited to those that an item can have.
   static ItemRange Between(int64_t first, int64_t end) {
     const auto limit = [](int64_t item) {
       return static_cast<uint32_t>(std::clamp<int64_t>(item, 0, UINT32_MAX));
@@ -32,7 +32,7 @@ struct VertexStreamDesc {
 
 struct StreamBuffer {
   IDirect3DVertexBuffer9* buffer = nullptr;
-  uint32_t vertex_count = 0;  // of the guest's stream
+  uint32_t vertex_count = 0;  // how many the guest's stream has
 };
 
 struct IndexBufferDesc {
@@ -43,10 +43,11 @@ struct IndexBufferDesc {
 
 struct IndexedVertices {
   IDirect3DIndexBuffer9* indices = nullptr;
+  uint32_t first_index = 0;
   ItemRange vertices;  // that the drawn ones name
 };
 
-// A guest's object, as it was when the guest named it.
+// A copy of the guest's surface object, from when the guest named it.
 struct SurfaceDesc {
   uint32_t address = 0;  // a virtual one; 0: none
   GuestSurface object{};

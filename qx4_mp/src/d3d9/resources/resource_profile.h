@@ -13,8 +13,8 @@ struct ResourceProfile {
     uint64_t decoded_bytes;
   };
   struct VertexBuffers {
-    uint64_t fast_ns, hash_ns, fill_ns;
-    uint64_t calls, hashes, fills, hashed_bytes, filled_bytes, dynamic_fills;
+    uint64_t fast_ns, check_ns, fill_ns;
+    uint64_t calls, checks, fills, checked_bytes, filled_bytes, dynamic_fills;
   };
   struct LargestTextures {
     uint64_t calls, without_draw_key, fresh, adopted, equal, equal_same, equal_other, substituted;

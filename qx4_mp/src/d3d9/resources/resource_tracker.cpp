@@ -93,7 +93,7 @@ void ResourceTracker::InvalidateRange(uint32_t address, uint32_t length) {
 }
 
 void ResourceTracker::ForgetTexels(GuestRange range) {
-  resources_->mirror.Forget(range);
+  resources_->mirror.ReportHostWrite(range);
   resources_->textures.Invalidate(range);
 }
 
@@ -119,8 +119,9 @@ VertexStreamDesc ResourceTracker::last_vertex_source() const {
   return resources_ ? resources_->vertex_buffers.last_source() : VertexStreamDesc{};
 }
 
-IndexedVertices ResourceTracker::GetIndexBuffer(const IndexBufferDesc& desc, ItemRange drawn) {
-  return resources_ ? resources_->index_buffers.Get(desc, drawn) : IndexedVertices{};
+IndexedVertices ResourceTracker::GetIndexBuffer(const IndexBufferDesc& desc, ItemRange drawn,
+                                                const std::optional<SplitStrips>& strips) {
+  return resources_ ? resources_->index_buffers.Get(desc, drawn, strips) : IndexedVertices{};
 }
 
 // Textures
@@ -143,7 +144,8 @@ IDirect3DBaseTexture9* ResourceTracker::GetTexture(const TextureFetchDesc& fetch
   }
 }
 
-// Render targets of several sizes are drawn with the same quad, and none stands for another.
+// Resolved pictures are left alone: several sizes of them are drawn with the same quad, and none
+// stands for another.
 IDirect3DBaseTexture9* ResourceTracker::PreferLargestTexture(uint64_t draw_key, uint32_t sampler,
                                                              const TextureFetchDesc& fetch,
                                                              IDirect3DBaseTexture9* texture) {
@@ -191,12 +193,11 @@ uint64_t ResourceTracker::WatchResolve(const TextureFetchDesc& destination) {
 void ResourceTracker::ResolveColor(const TextureFetchDesc& destination, const ResolveArea& area,
                                    uint64_t writes_before, bool writeback) {
   if (!resources_) return;
-  IDirect3DTexture9* const texture =
-      resources_->resolves.CopyColor(destination, area, writes_before);
-  if (!texture) return;
-  if (writeback) ForgetTexels(resources_->writeback.ResolveWriteback(*texture, destination));
+  const ResolvedColor resolved = resources_->resolves.CopyColor(destination, area, writes_before);
+  if (!resolved.texture) return;
+  if (writeback) ForgetTexels(resources_->writeback.ResolveWriteback(resolved, destination));
   if (FLAGS(qx4_d3d9_dbg_framediff)) {
-    DumpResolveComparison(resources_->device, *state_, *texture, destination);
+    DumpResolveComparison(resources_->device, *state_, *resolved.texture, destination);
   }
 }
 

@@ -6,9 +6,11 @@
 
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <vector>
 
 #include "d3d9/resources/geometry/vertex_layout.h"
+#include "d3d9/resources/primitives.h"
 #include "d3d9/resources/requests.h"
 #include "d3d9/resources/resource_profile.h"
 #include "d3d9/texture_fetch.h"
@@ -27,26 +29,28 @@ class ResourceTracker {
   // Guest memory and the device have to last until Shutdown.
   void Initialize(IDirect3DDevice9Ex* device);
   void Shutdown();
-  // What the guest has written to textures counts from here on.
+  // Begins a frame: from here on, textures are as the guest has written them by now.
   void AdvanceFrame();
 
-  // Any thread, at any time.
+  // Any thread may call this, at any time.
   bool SetDefaultPixelsAddress(uint32_t address);
 
-  // For writes to physical memory that no watch sees.
+  // Called for writes to physical memory that no watch sees.
   void InvalidateRange(uint32_t address, uint32_t length);
 
   // Geometry.
   const VertexLayout* GetVertexLayout(uint32_t declaration, const StreamStrides& strides);
   const VertexLayout* GetShaderVertexLayout(uint32_t vertex_shader, uint32_t variant,
                                             const StreamStrides& strides);
-  // These two hold what is about to be drawn.
+  // The buffers hold at least what is about to be drawn.
   StreamBuffer GetVertexBuffer(const VertexStreamDesc& desc, uint32_t stream,
                                const VertexLayout& layout, ItemRange drawn);
-  IndexedVertices GetIndexBuffer(const IndexBufferDesc& desc, ItemRange drawn);
+  IndexedVertices GetIndexBuffer(const IndexBufferDesc& desc, ItemRange drawn,
+                                 const std::optional<SplitStrips>& strips = {});
   VertexStreamDesc last_vertex_source() const;
 
-  // Geometry that a draw's call brings along. The recording thread's, also while another executes.
+  // Geometry that a draw's call brings along. The recording thread calls these, also while another
+  // thread executes.
   const VertexLayout* GetUserVertexLayout(uint32_t declaration, uint32_t vertex_shader,
                                           uint32_t variant, uint32_t user_stride,
                                           const StreamStrides& strides);
@@ -54,7 +58,7 @@ class ResourceTracker {
   uint32_t ConvertUserVertices(uint32_t address, uint32_t count, uint32_t stride,
                                const VertexLayout& layout, std::vector<uint8_t>& out);
   bool CopyUserIndices(uint32_t address, uint32_t count, uint32_t index_size,
-                       std::vector<uint8_t>& out);
+                       const std::optional<SplitStrips>& strips, std::vector<uint8_t>& out);
 
   // Textures.
   IDirect3DBaseTexture9* GetTexture(const TextureFetchDesc& fetch, uint32_t sampler);
@@ -70,9 +74,10 @@ class ResourceTracker {
   IDirect3DSurface9* GetDepthSurface(const SurfaceDesc& surface, uint32_t color_width,
                                      uint32_t color_height);
   IDirect3DTexture9* FindDepthTexture(const SurfaceDesc& surface);
-  // The recording thread's, also while another executes.
+  // The recording thread calls these two, also while another thread executes.
   bool WantResolveWriteback(const TextureFetchDesc& destination);
-  // `writes_before` of the two that follow: what the guest writes from here on is newer.
+  // Returns `writes_before` for the two functions below: what the guest writes from here on is
+  // newer than the resolve.
   uint64_t WatchResolve(const TextureFetchDesc& destination);
   void ResolveColor(const TextureFetchDesc& destination, const ResolveArea& area,
                     uint64_t writes_before, bool writeback);

@@ -31,7 +31,7 @@ class SlotTable {
     return nullptr;
   }
 
-  // May move every slot of the table.
+  // This may move every slot of the table.
   Slot& FindOrInsert(uint64_t key) {
     if (used_ * 4 + 4 >= capacity() * 3) {
       Rehash(live_ * 4 >= capacity() ? capacity() * 2 : capacity());
@@ -91,7 +91,7 @@ class SlotTable {
   std::vector<Control> control_ = std::vector<Control>(kFirstCapacity);
   std::vector<Slot> slots_ = std::vector<Slot>(kFirstCapacity);
   size_t live_ = 0;
-  size_t used_ = 0;  // the erased ones too
+  size_t used_ = 0;  // with the slots that were erased
 };
 
 }  // namespace qx4::d3d9

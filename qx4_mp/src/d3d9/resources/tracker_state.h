@@ -11,7 +11,7 @@
 
 namespace qx4::d3d9 {
 
-// Never reset: see diagnostics/statistics.cpp for what they are told as.
+// Counters since the process began. diagnostics/statistics.cpp says what each means.
 struct ResourceStats {
   uint64_t uploads, rebuilds, evicted, failures, unsupported;
   uint64_t unfrozen_writes, dma_invalidations;
@@ -29,7 +29,7 @@ struct MaterialFilter {
 };
 
 struct TrackerState {
-  // Good until the next call.
+  // Room for untiled texels, good until the next call.
   uint8_t* DetileScratch(size_t size) {
     if (detile_scratch.size() < size) detile_scratch.resize(size);
     return detile_scratch.data();
@@ -46,7 +46,7 @@ struct TrackerState {
   std::atomic<uint32_t> default_pixels_address = 0;
   MaterialFilter material_filter;
   TextureNewcomers newcomers;
-  uint32_t dump_budget_frames = 0;  // since a dump was asked for
+  uint32_t dump_budget_frames = 0;  // how long a dump has been asked for
 };
 
 }  // namespace qx4::d3d9

@@ -67,7 +67,8 @@ void GameMenus::SetCursor(MenuPtr menu, int32_t index) const {
   Call(game::Menu_SetCursor, {client_, menu.guest_address(), Word(index)});
 }
 
-// The game takes the focus from one item at a time, and not from every kind.
+// Gives the focus to one item, and takes it from all others. The game's own function takes it from
+// one item at a time, and not from every kind.
 void GameMenus::FocusMenuItemForHover(UiPtr ui, MenuPtr menu, ItemPtr item) const {
   const size_t count = Items(menu).size();
   for (size_t left = count ? count : kMaxItems; left > 0; --left) {
@@ -89,7 +90,7 @@ void GameMenus::SelectFeederRow(UiPtr ui, MenuPtr menu, int32_t feeder, int32_t 
        {ui.guest_address(), menu.guest_address(), Word(feeder), Word(row), 0});
 }
 
-// The float uses up r4.
+// The feeder is a float, which takes up the place of r4.
 void GameMenus::SelectFeederRow(float feeder, int32_t row) const {
   Call(game::UI_FeederSelection, {client_, 0, Word(row)}, feeder);
 }

@@ -18,14 +18,15 @@ using AddressList = std::span<const zub::be_u32>;
 // More items in a menu, or rows in a list, are taken for garbage.
 inline constexpr int32_t kMaxItems = 512;
 
-// Empty when their counts cannot be true.
+// The menus that are open, and those on the stack. Empty when the game's count of them cannot be
+// true.
 AddressList ActiveMenus(UiPtr ui);
 AddressList MenuStack(UiPtr ui);
 
 bool Lists(AddressList list, uint32_t address);
 
-// For one local client. The override's registers stay as they are. On a thread that is being ended
-// the game's functions do not run, and all answer 0.
+// Calls the game's menu functions for one local client. The override's registers stay as they are.
+// On a thread that is being ended the game's functions do not run, and all answer 0.
 class GameMenus {
  public:
   GameMenus(const PPCContext& ctx, uint8_t* base, uint32_t client)
@@ -37,7 +38,7 @@ class GameMenus {
   game::Ptr<T> At(uint32_t address) const {
     return game::At<T>(base_, address);
   }
-  // Empty when their count cannot be true. Some may be 0.
+  // The addresses of a menu's items, some of which may be 0. Empty when the count cannot be true.
   AddressList Items(MenuPtr menu) const;
   // The index of the item under the menu's cursor; null for a menu without one.
   zub::be_s32* Cursor(MenuPtr menu) const;

@@ -26,7 +26,7 @@ struct Hover {
   bool key_form;     // an item is being chosen, so the focus has to be right at once
 };
 
-// True when the item is such a list, and has taken the pointer.
+// These two answer true when the item is such a list, and the pointer has chosen a row of it.
 bool TryApplyMpMenuListBoxHover(const Hover& hover, const HoverTarget& target);
 bool TryApplyMpMenuOwnerDrawFeederHover(const Hover& hover, const HoverTarget& target);
 

@@ -63,7 +63,7 @@ std::optional<PlaceInList> FindPlace(std::span<const Rect> rects, const Pointer&
 
 std::optional<int32_t> RowAt(float depth, float row_height, int32_t rows) {
   const float row = std::floor(depth / row_height);
-  if (!(row >= 0 && row < rows)) return std::nullopt;  // or is no number
+  if (!(row >= 0 && row < rows)) return std::nullopt;  // a row that is no number fails, too
   return static_cast<int32_t>(row);
 }
 

@@ -23,7 +23,7 @@ struct Rect {
   Point center() const { return {x + width / 2, y + height / 2}; }
 };
 
-// The first one is moved by the item's alignment, the second is as the item has it.
+// Where an item may lie: its rectangle moved by its alignment, and as the item has it.
 std::array<Rect, 2> HitRects(const game::Item& item);
 
 // Nothing tells in which units an item's rectangle is given. So the pointer is tried in those of
@@ -48,13 +48,13 @@ struct Hit {
   auto operator<=>(const Hit&) const = default;
 };
 
-// `accepts_near`: a band around the item counts, too.
+// With `accepts_near`, a band around the item counts, too.
 std::optional<Hit> HitItem(const Rect& rect, const Pointer& pointer, bool accepts_near);
 
 struct ListRows {
   int32_t count;    // at least 1
   int32_t visible;  // at least 1
-  int32_t first;    // of the visible ones
+  int32_t first;    // the first row that is visible
   float height;     // as the game says, which is not always so
 };
 

@@ -18,7 +18,7 @@ OncePerKey skipped_menus(16);
 OncePerKey probed_menus(24);
 OncePerKey hovered_feeders(16);
 
-// Not every item has an address there.
+// The item's text, if it has one: not every item has an address in that field.
 std::string TextOf(const GameMenus& menus, ItemPtr item) {
   if (item->text < 0x80000000 || item->text >= 0xC0000000) return {};
   std::string text;

@@ -7,7 +7,7 @@
 
 namespace qx4 {
 
-// An item in its place. One that is in no open menu has no menu, and the index -1.
+// An item of a menu, and where it is. One that is in no open menu has no menu, and the index -1.
 struct HoverTarget {
   UiPtr ui;
   MenuPtr menu;
@@ -30,7 +30,7 @@ HoverChange RecordMenuHoverTarget(const HoverTarget& target);
 
 // `owner` is the feeder's item, or what else the game knows it by.
 uint64_t FeederKey(uint32_t client, uint32_t owner, float feeder);
-// False when it is the row that was recorded last.
+// False when the row is the one that was recorded last.
 bool RecordFeederRow(uint64_t key, int32_t row);
 
 void ForgetHoverState();

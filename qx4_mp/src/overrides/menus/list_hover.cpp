@@ -51,7 +51,7 @@ std::optional<FeederRow> FindFeederRow(const Hover& hover, float feeder,
   return FeederRow{*row, count};
 }
 
-// The target may lack a menu, or an item too.
+// Selects a feeder's row. The target may lack a menu, or an item too.
 void ApplyFeederHoverSelection(const GameMenus& menus, const HoverTarget& target, float feeder,
                                int32_t row) {
   constexpr float kTolerance = 0.001f;
@@ -76,7 +76,7 @@ void FocusList(const Hover& hover, const HoverTarget& target) {
   }
 }
 
-// In the menus from the front to the back.
+// Looks for an item in the open menus, from the front to the back.
 HoverTarget LocateItem(const GameMenus& menus, UiPtr ui, ItemPtr item) {
   for (const AddressList list : {MenuStack(ui), ActiveMenus(ui)}) {
     for (auto address = list.rbegin(); address != list.rend(); ++address) {
@@ -146,7 +146,7 @@ QX4_HOOK(TryApplyMpUiOwnerDrawFeederMouseHover, zub_82341BE8) {
     const auto width = static_cast<float>(ctx.f[3].f64);
     const auto height = static_cast<float>(ctx.f[4].f64);
     const auto feeder = static_cast<float>(ctx.f[7].f64);
-    // The point may be the list's corner, or the middle of an edge.
+    // The rectangle's point may be the list's corner, or the middle of an edge.
     const Rect rects[] = {{x, y, width, height},
                           {x - width / 2, y, width, height},
                           {x, y - height / 2, width, height}};

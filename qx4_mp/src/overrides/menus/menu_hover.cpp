@@ -71,7 +71,8 @@ void ApplyMpMenuDirectHover(const PPCContext& ctx, uint8_t* base, UiPtr ui, Menu
   HoverOverItems(*hover, ui, menu, is_focused || Lists(stack, menu.guest_address()));
 }
 
-// A pass paints the menus that are open beside the stack, and then the stack.
+// The menu that a pass paints last. It paints the menus that are open beside the stack, and then
+// the stack.
 MenuPtr LastMenuOfPass(uint8_t* base, UiPtr ui, bool is_second_pass) {
   MenuPtr last;
   for (const AddressList list : {ActiveMenus(ui), MenuStack(ui)}) {

@@ -60,11 +60,12 @@ class Runtime final : public system::IRuntime {
   X_STATUS LoadXexImage(std::string_view guest_path);
   // The title's main thread, suspended. Null on failure.
   system::object_ref<system::XThread> PrepareModuleLaunch();
-  // The first step of Shutdown: takes back what service and router were given. Any thread.
+  // The first step of Shutdown: takes sessions back from the web service, and port mappings from
+  // the router. Any thread.
   void LeaveNetwork();
   void Shutdown();
 
-  // Each is null until the set-up has made it.
+  // Each system is null until the set-up has made it.
   memory::Memory* memory() const { return memory_.get(); }
   runtime::ExportTableSet* export_tables() const { return export_tables_.get(); }
   runtime::FunctionDispatcher* function_dispatcher() const { return function_dispatcher_.get(); }

@@ -62,7 +62,7 @@ class ZubApp : public ui::WindowedApp, public ui::WindowListener, public ui::Win
   virtual void OnPreSetup(RuntimeConfig& /*config*/) {}
   virtual void OnConfigureFonts(ImFontAtlas* /*atlas*/) {}
   virtual void OnImGuiDrawerReady(ui::ImGuiDrawer* /*drawer*/) {}
-  // No paths: the title calls `resume` later, on the UI thread, with the paths to use.
+  // A title that answers no paths calls `resume` later, on the UI thread, with the paths to use.
   virtual std::optional<PathConfig> OnResolvePaths(const PathConfig& paths,
                                                    ResumeCallback /*resume*/) {
     return paths;

@@ -17,7 +17,7 @@ ZUB_DECLARE_STRING(resolution);
 ZUB_DECLARE_DOUBLE(video_mode_refresh_rate);
 ZUB_DECLARE_BOOL(vsync);
 
-// Both ends of a swap tell about it: the kernel and the GPU.
+// With this flag both ends of a swap, the kernel and the GPU, log what they do.
 ZUB_DECLARE_BOOL(qx4_gpu_probe_logging);
 
 namespace zub::ui {

@@ -19,14 +19,14 @@ class Device {
 
   const std::string& mount_path() const { return mount_path_; }
 
-  // False when there is nothing to serve.
+  // False when the device has nothing to serve: the host's folder or file is missing or broken.
   virtual bool Initialize() = 0;
 
   // Paths are relative to the mount and canonical: without "." and "..". The empty one is the root.
   // Null when there is no such file.
   virtual std::shared_ptr<Entry> ResolvePath(std::string_view path) = 0;
 
-  // Both make what does not exist yet, in a folder that does. ACCESS_DENIED where the guest may
+  // These two make a new folder or file in a folder that exists. ACCESS_DENIED where the guest may
   // only read.
   virtual X_STATUS CreateFolder(std::string_view path, std::unique_ptr<File>* out_file);
   virtual X_STATUS CreateFile(std::string_view path, uint32_t access,

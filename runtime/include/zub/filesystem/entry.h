@@ -46,10 +46,10 @@ class Entry : public std::enable_shared_from_this<Entry> {
   std::string_view path() const;  // within the device; empty for its root
   std::string_view name() const;
 
-  // An open file may be renamed through another handle. This brings its path up to date.
+  // Brings the entry's path up to date: an open file may be renamed through another handle.
   virtual void FollowRenaming() {}
 
-  // As it is now. Zeros when the file has gone.
+  // What the host says of the file at the moment. Zeros when the file has gone.
   virtual EntryInfo GetInfo() const = 0;
   virtual bool IsDirectory() const = 0;
   virtual VolumeSpace GetVolumeSpace() const = 0;
@@ -67,7 +67,8 @@ class Entry : public std::enable_shared_from_this<Entry> {
   virtual std::unique_ptr<memory::MappedMemory> OpenMapped(memory::MappedMemory::Mode mode,
                                                            uint64_t offset, uint64_t length);
 
-  // What changes the device fails with ACCESS_DENIED where the guest may only read.
+  // The functions from here on change the device. They fail with ACCESS_DENIED where the guest may
+  // only read.
 
   // Opens the file as an empty one.
   virtual X_STATUS OpenEmptied(uint32_t access, std::unique_ptr<File>* out_file);
@@ -76,7 +77,8 @@ class Entry : public std::enable_shared_from_this<Entry> {
   virtual X_STATUS RenameTo(std::string_view new_path, bool replace = false);
   // Folders have to be empty.
   virtual X_STATUS Delete();
-  // Fails where that would, for a guest that doesn't hear of the deletion itself.
+  // Fails where Delete would: a guest that asks for a deletion when the file is closed never hears
+  // of the deletion itself.
   virtual X_STATUS PrepareDeletion();
 
  protected:
@@ -84,7 +86,7 @@ class Entry : public std::enable_shared_from_this<Entry> {
 
   std::string_view MountPath() const;
 
-  // After a renaming.
+  // For a file that was renamed.
   void SetPath(std::string_view path);
 
  private:
@@ -112,8 +114,8 @@ class File {
   virtual X_STATUS Write(const void* buffer, uint32_t length, uint64_t offset,
                          uint32_t* out_bytes_written) = 0;
   virtual X_STATUS SetLength(uint64_t length) = 0;
-  // DISK_FULL while something is missing of what was written. That survives a crash from the next
-  // commit of its folder on.
+  // DISK_FULL while something is missing of what the guest has written. What was written survives a
+  // crash from the next commit of its folder on.
   virtual X_STATUS Flush() = 0;
 
  private:

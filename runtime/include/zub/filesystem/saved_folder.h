@@ -6,8 +6,8 @@
 //   - A commit has all that is new reach the disk, then takes the backup away in one step. There is
 //     none of a save in which a file misses something that the host has refused to take.
 //   - From the backup to the commit the folder belongs to one copy of the program; others wait. A
-//     backup that nobody works on any more comes back: at the end, at the next start, or before the
-//     folder is used again.
+//     backup that nobody works on any more comes back: at the end, at the next start, before the
+//     folder is used again, or when somebody waits for a save that the host has cut short.
 #pragma once
 
 #include <cstdint>
@@ -31,7 +31,7 @@ class SavedFolder {
 
   struct Places {
     Path folder;
-    Path header;  // a file that belongs to the folder
+    Path header;  // one file outside the folder that is saved with it
     Path backup;
   };
 
@@ -57,23 +57,27 @@ class SavedFolder {
 
   const Path& root() const { return places_.folder; }
 
-  // Puts back what a copy that has gone did not commit, and waits for one that is saving. False
-  // when that takes too long, or the host does not let it: the folder is not to be used then.
+  // Puts the folder back as the last commit left it, if the copy of the program that has changed it
+  // since is gone, and waits for a copy that is saving. False when that takes too long, or the host
+  // does not let it: the folder is not to be used then.
   bool Recover(uint64_t patience_millis = kPatienceMillis);
-  // False when what the guest has changed does not count, or not yet. For a guest that was cut off,
-  // `now` is when that was.
+  // Makes what the guest has changed the folder's state that lasts. False when it is not, or not
+  // yet. For a guest that was cut off, `now` is when that was.
   bool Commit(When when, uint64_t now = thread::TickCountMillis());
-  // When one of several names is closed or flushed: under another somebody may be in the middle of
-  // a save. So nothing is committed unless something was changed under this one.
+  // For a guest that closes or flushes one of several names of the folder: under another, it may be
+  // in the middle of a save. So nothing is committed unless something was changed under this one.
   bool CommitChangesOf(const Writer& writer);
-  // The last call. What is not committed by now never will be.
+  // The last call. Takes back what is not committed by now.
   void End();
 
-  // Leaves the folder empty. Without `replace` it collides with what another copy has made.
+  // Makes an empty folder, in place of the old one if there is one. Without `replace` that is a
+  // collision: another copy of the program may have made the folder just before.
   X_STATUS MakeAnew(Writer& writer, std::string_view header, bool replace = true);
-  // Folder and header. On a full disk even without a backup: this alone is how room is made.
+  // Deletes folder and header. On a full disk it does so even without a backup, because only
+  // deleting makes room.
   X_STATUS Remove();
-  // Whatever else puts files into the folder. None of them is written where it is.
+  // For whatever else puts files into the folder. `fill` replaces files, and never writes into one
+  // that is there.
   X_STATUS Fill(Writer& writer, const std::function<bool(const Path& folder)>& fill);
 
   X_STATUS Open(const Path& path, std::shared_ptr<OpenFile>* out_file);
@@ -96,20 +100,20 @@ class SavedFolder {
 
  private:
   static constexpr uint64_t kLongestSaveMillis = 30'000;
-  // The host may take its time for the commit.
+  // How long to wait for another copy's save. The host may take its time for the commit.
   static constexpr uint64_t kPatienceMillis = kLongestSaveMillis + 10'000;
 
   enum class Cause {
     kLength,  // the guest has only asked for room
     kWrite,
-    kLoss,  // the host had taken it before
+    kLoss,  // the host had taken it, and then lost it
   };
 
   // What a file does not have because the host has refused to take it.
   struct MissingPart {
     uint64_t start;
     uint64_t end;
-    uint64_t change;  // in which it was refused
+    uint64_t change;  // the one in which it was refused
     Cause cause;
   };
   using MissingParts = std::vector<MissingPart>;
@@ -117,6 +121,7 @@ class SavedFolder {
   bool IsDueLocked(When when, uint64_t now) const;
   bool Sync(std::vector<Path>* out_lost) const;
   bool TakeLocked(uint64_t patience_millis);
+  bool IsWantedLocked() const;  // by another copy of the program
   bool MakeBackupLocked();
   bool DropBackupLocked();
   bool PutBackLocked();
@@ -125,15 +130,17 @@ class SavedFolder {
   void NoteChangeLocked(const Path& path, const MissingPart& part, X_STATUS status);
   void NoteCreationLocked(const Path& path, X_STATUS status);
   void ForgetMissingLocked(MissingParts& parts, uint64_t start, uint64_t end) const;
-  bool GiveUpMissingLocked(When when);
+  bool IsSpoiledLocked() const;
+  void EndSpoiledSaveLocked();
   bool PutBackFileLocked(const Path& path);
   Path InBackup(const Path& path) const;
   bool WriteHeader(std::string_view header) const;
   X_STATUS CopyOnWriteLocked(OpenFile& file, bool keep_contents) const;
   std::shared_ptr<OpenFile> FindOpenFileLocked(const Path& path);
+  void ReopenFilesLocked();
 
   const Places places_;
-  const Path copy_;  // of a file, before it takes its place
+  const Path copy_;  // of a file that is about to be changed
   const Path lock_file_;
 
   platform::RankedMutex<std::timed_mutex> mutex_{62, "a saved folder's"};
@@ -141,6 +148,7 @@ class SavedFolder {
   bool has_backup_ = false;
   bool is_made_anew_ = false;         // since the last commit
   std::unique_ptr<FileHandle> lock_;  // keeps other copies of the program out
+  bool has_waited_in_vain_ = false;   // for one of them
   uint64_t changes_ = 0;
   uint64_t committed_changes_ = 0;
   uint64_t spoiled_changes_ = 0;      // up to the end of the last save that missed something

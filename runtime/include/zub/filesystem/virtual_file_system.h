@@ -67,7 +67,7 @@ class VirtualFileSystem {
 
   Place FindPlace(std::string_view path);
 
-  // Both guarded by GlobalMutex.
+  // Devices and links are guarded by GlobalMutex.
   std::vector<std::shared_ptr<Device>> devices_;
   std::vector<Link> links_;
 };

@@ -8,7 +8,7 @@ namespace zub::filesystem {
 
 class WildcardPattern {
  public:
-  // Matches everything until it is set.
+  // A pattern without a text matches every name.
   WildcardPattern() { SetPattern("*"); }
   explicit WildcardPattern(std::string_view text) { SetPattern(text); }
 

@@ -83,12 +83,12 @@ class CommandProcessor {
   // Guests can ask for the number of vertical blanks and swaps.
   void IncrementProgressCounter() { ++progress_counter_; }
   void SetDesiredSwapPostEffect(SwapPostEffect effect);
-  // Another renderer owns the window: swaps are counted, not shown.
+  // Called when another renderer owns the window: swaps are counted from then on, not shown.
   void SuppressPresent() { present_suppressed_ = true; }
 
   // Traces the frame that follows the next swap.
   virtual void RequestFrameTrace(const std::filesystem::path& folder);
-  // Traces everything from the next pass on.
+  // Traces everything from the next pass over the ring on.
   virtual void BeginTracing(const std::filesystem::path& folder);
   virtual void StopTracing();
 
@@ -109,7 +109,7 @@ class CommandProcessor {
   virtual void OnTracePlaybackMemoryWritten(uint32_t physical_start, uint32_t length) = 0;
   virtual void LoadEdramSnapshot(const void* snapshot) = 0;
 
-  // Any index: those behind the register file keep what was written, too.
+  // Takes any index: registers behind the register file keep what was written, too.
   uint32_t GetRegisterValue(uint32_t index) const;
 
   Shader* active_vertex_shader() const { return active_vertex_shader_; }
@@ -132,29 +132,30 @@ class CommandProcessor {
                          const IndexBufferInfo* index_buffer, bool major_mode_explicit) = 0;
   virtual bool IssueCopy() = 0;
   virtual void IssueSwap(uint32_t front_buffer_address, uint32_t width, uint32_t height) = 0;
-  // In its place, while another renderer owns the window.
+  // Called in place of IssueSwap while another renderer owns the window.
   virtual void OnSwapSuppressed() {}
 
   virtual void WriteRegister(uint32_t index, uint32_t value);
-  // One WriteRegister for each value. Every run of registers in a packet comes this way.
+  // Calls WriteRegister for each value. Every run of registers in a packet comes this way.
   virtual void WriteRegisterBlock(uint32_t first_index, std::span<const be_u32> values);
   virtual void OnGammaTableWritten() {}
   virtual void OnGammaPwlWritten() {}
   virtual void MakeCoherent();
 
-  // Around the times in which the worker has nothing to do, or waits for the guest.
+  // Called around the times in which the worker has nothing to do, or waits for the guest.
   virtual void OnBeforeWait();
   virtual void OnAfterWait() {}
   virtual void AfterPrimaryBuffer() {}
 
-  // The begin or end of an occlusion query; the payload has a word at least. Makes the counts up.
+  // The begin or end of an occlusion query; the payload has a word at least. This version makes the
+  // counts up.
   virtual bool ExecutePacketType3_EVENT_WRITE_ZPD(pm4::Payload payload);
-  // Back ends may answer queries and bring exports to guest memory later. These bring all that is
-  // missing, and at least what belongs in a range.
+  // Back ends may answer queries and bring exports to guest memory later. The first of these brings
+  // all that is missing, the second at least what belongs in the range.
   virtual void SettleReadbacks() {}
   virtual void SettleReadbacksIn(uint32_t /*address*/, uint32_t /*size*/) {}
-  // While there are no packets, a guest may wait for these alone. Does not wait, since more can
-  // come; false when some are missing.
+  // Brings the answers and exports that are ready, and does not wait: more packets can come. False
+  // when some are missing. A guest that sends no packets may be waiting for just these.
   virtual bool TrySettleReadbacks() { return true; }
   virtual void RecordTraceInitialState();
   // Tells whoever keeps a copy of guest memory that a packet has written there.
@@ -166,10 +167,11 @@ class CommandProcessor {
   ReadbackResolveMode ParseReadbackResolveMode(bool legacy);
   bool ShouldReadbackMemexport(bool legacy);
 
-  // Of a query, at any address of physical memory. Nothing, after a message, outside of it.
+  // The counts of a query, from any address of physical memory. Nothing, after a message, outside
+  // of it.
   std::optional<pm4::SampleCounts> ReadSampleCounts(uint32_t address);
-  // What is no packet's doing. Whoever keeps a copy of the range is told. False, after a message,
-  // when the range does not end inside of physical memory.
+  // Writes what no packet has asked to write. Whoever keeps a copy of the range is told. False,
+  // after a message, when the range does not end inside of physical memory.
   bool WritePhysical(uint32_t address, const void* data, uint32_t size);
 
   bool present_suppressed() const { return present_suppressed_; }
@@ -182,7 +184,7 @@ class CommandProcessor {
   RegisterFile& register_file_;
   TraceWriter trace_writer_;
   const GuestMemoryReader memory_reader_;
-  // Of the back end's flag that overrides `readback_memexport`.
+  // The name of the back end's flag that overrides `readback_memexport`.
   std::string_view legacy_memexport_flag_name_;
 
  private:
@@ -191,7 +193,7 @@ class CommandProcessor {
   struct Operation;
   static const std::array<Operation, pm4::kOpcodeCount> kOperations;
 
-  // The guest sets it up from its own threads.
+  // The ring of commands, which the guest sets up from its own threads.
   struct Ring {
     std::array<std::atomic<uint32_t>*, 6> SavedFields() {
       return {&base, &size, &read_index, &write_back_block_size, &write_back_address, &write_index};
@@ -298,7 +300,7 @@ class CommandProcessor {
   bool abandon_indirect_buffers_ = false;
   std::atomic<uint32_t> progress_counter_{0};
 
-  // Predicated packets run when the two have a bit in common.
+  // Predicated packets run when these two have a bit in common.
   uint64_t bin_select_ = UINT32_MAX;
   uint64_t bin_mask_ = UINT32_MAX;
   std::vector<uint32_t> micro_engine_setup_;

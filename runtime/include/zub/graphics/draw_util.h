@@ -55,7 +55,7 @@ struct HostViewportOptions {
   uint32_t x_limit = 0;  // the largest coordinates of a host viewport
   uint32_t y_limit = 0;
   bool allow_reversed_depth = false;
-  reg::DepthControl depth_control{};  // the effective one
+  reg::DepthControl depth_control{};  // without what has no effect
   bool convert_z_to_float24 = false;
   bool float24_in_half_range = false;  // the host keeps 0 to 2 as 0 to 1
   bool pixel_shader_writes_depth = false;
@@ -84,7 +84,7 @@ struct ScissorBounds {
 };
 ScissorBounds GetScissorBounds(const RegisterFile& regs);
 
-// Guest pixels, not scaled.
+// A rectangle in guest pixels, not scaled.
 struct ScissorRect {
   uint32_t left;
   uint32_t top;

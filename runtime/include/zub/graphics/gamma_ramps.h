@@ -14,14 +14,14 @@ struct GammaTableEntry {
   uint32_t unused_30 : 2;
 };
 
-// Ten bits each, at the top.
+// Each value has ten bits, at the top.
 struct GammaPwlPiece {
   uint16_t base;
   uint16_t delta;
 };
 
 struct GammaRamps {
-  // Those that change nothing.
+  // Ramps that change nothing.
   static GammaRamps Linear();
 
   std::array<GammaTableEntry, 256> table;

@@ -38,12 +38,12 @@ enum class InterruptSource : uint32_t { kVerticalBlank, kCommand };
 
 class GraphicsSystem : public system::IGraphicsSystem {
  public:
-  // For an interrupt that names no processor.
+  // The processor of an interrupt that names none.
   static constexpr uint32_t kDefaultCpu = UINT32_MAX;
 
   ~GraphicsSystem() override;
 
-  // The one that was made last, while it lives.
+  // The graphics system that was made last, while it lives.
   static GraphicsSystem* GetCurrent();
 
   X_STATUS SetupPresentation(ui::WindowedAppContext* app_context) override;
@@ -78,7 +78,7 @@ class GraphicsSystem : public system::IGraphicsSystem {
 
   void ClearCaches();
   void InvalidateGpuMemory();
-  // The first report ends the process.
+  // Ends the process at the first report.
   void ReportHostGpuLoss();
 
   void Pause();
@@ -86,7 +86,7 @@ class GraphicsSystem : public system::IGraphicsSystem {
   bool SaveState(stream::ByteStream* stream);
   bool RestoreState(stream::ByteStream* stream);
 
-  // Into the folder `trace_gpu_prefix`.
+  // Traces go into the folder `trace_gpu_prefix`.
   void RequestFrameTrace();
   void BeginTracing();
   void StopTracing();
@@ -99,7 +99,7 @@ class GraphicsSystem : public system::IGraphicsSystem {
   virtual std::unique_ptr<CommandProcessor> MakeCommandProcessor() = 0;
 
  private:
-  // One value, so that a callback never runs with the data of another.
+  // Address and data are one value, so that a callback never runs with the data of another.
   struct alignas(8) InterruptCallback {
     uint32_t address;  // 0: none
     uint32_t user_data;
@@ -123,7 +123,7 @@ class GraphicsSystem : public system::IGraphicsSystem {
   bool provider_is_for_presentation_ = false;
   std::atomic<InterruptCallback> interrupt_callback_;
   std::mutex interrupt_mutex_;  // held while the guest's callback runs
-  std::atomic<system::XThread*> interrupted_thread_{nullptr};  // the one in it
+  std::atomic<system::XThread*> interrupted_thread_{nullptr};  // the one in that callback
   std::atomic<bool> vblanks_running_{false};
   std::unique_ptr<GpuThread> vblank_thread_;
   RegisterFile register_file_;

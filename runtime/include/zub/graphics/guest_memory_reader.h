@@ -18,7 +18,7 @@ class TraceWriter;
 
 class GuestMemoryReader {
  public:
-  // Brings all that is missing in a range.
+  // Brings what the host's GPU still owes a range of guest memory.
   using Settle = std::function<void(uint32_t address, uint32_t size)>;
 
   explicit GuestMemoryReader(const memory::Memory& memory, TraceWriter* trace_writer = nullptr,

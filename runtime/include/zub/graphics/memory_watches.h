@@ -17,7 +17,7 @@ namespace zub::graphics {
 
 class MemoryWatches {
  public:
-  // Bytes, of whole pages; the last one is included.
+  // `first` and `last` are bytes of whole pages; the last one is included.
   using GlobalWatchCallback = void (*)(GlobalLock& lock, void* context, uint32_t first,
                                        uint32_t last, bool invalidated_by_gpu);
   using WatchCallback = void (*)(GlobalLock& lock, void* context, uint64_t data, uint64_t data2,
@@ -39,7 +39,7 @@ class MemoryWatches {
     WatchNode* first_node;
   };
 
-  // A range has one in the list of each bucket that it touches.
+  // A range has one node in the list of each bucket that it touches.
   struct WatchNode {
     WatchRange* range;
     WatchNode* next_of_range;

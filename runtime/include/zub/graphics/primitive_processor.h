@@ -44,7 +44,8 @@ class PrimitiveProcessor {
     xenos::IndexFormat host_index_format = xenos::IndexFormat::kInt16;
     xenos::Endian host_index_endian = xenos::Endian::kNone;  // left for the vertex shader
     bool host_primitive_reset_enabled = false;               // on an index of all ones
-    // An offset into the built-in buffer, or what AllocateFrameIndexBuffer gave.
+    // Where the indices are: an offset into the built-in buffer, or the handle from
+    // AllocateFrameIndexBuffer.
     uint64_t host_index_buffer_handle = kNoHandle;
   };
 
@@ -61,12 +62,13 @@ class PrimitiveProcessor {
     HostVertexShaderKind host_vertex_shader_kind = HostVertexShaderKind::kVertex;
     xenos::TessellationMode tessellation_mode = xenos::TessellationMode::kDiscrete;
     uint32_t guest_draw_vertex_count = 0;
-    // Of a line loop without indices: the host's vertex that is the guest's first again.
+    // For a line loop without indices: the host's last vertex, which is the guest's first one
+    // again.
     uint32_t line_loop_closing_index = 0;
     uint32_t guest_index_base = 0;
 
     bool IsTessellated() const { return IsDomainShaderKind(host_vertex_shader_kind); }
-    // Its index buffer holds the factors of the patches' edges.
+    // Whether the draw's index buffer holds the factors of the patches' edges.
     bool IsAdaptive() const {
       return IsTessellated() && tessellation_mode == xenos::TessellationMode::kAdaptive;
     }
@@ -74,7 +76,7 @@ class PrimitiveProcessor {
 
   virtual ~PrimitiveProcessor();
 
-  // Of the draw in the registers. False when it cannot be drawn; `result` is unchanged then.
+  // Processes the draw in the registers. False when it cannot be drawn; `result` is unchanged then.
   bool Process(ProcessingResult& result);
 
   // Any thread: forgets what was converted from the range.
@@ -100,7 +102,7 @@ class PrimitiveProcessor {
                      const GuestMemoryReader& memory_reader, SharedMemory& shared_memory);
 
   bool InitializeCommon(const HostFeatures& features);
-  // Converted indices do not outlive their frame.
+  // Forgets the frame's converted indices, which do not outlive it.
   void EndFrame();
 
   // Makes the built-in buffer and has `fill` write all of it.
@@ -121,7 +123,7 @@ class PrimitiveProcessor {
   void ExpandToStrips(ProcessingResult& result) const;
   std::optional<ConvertedIndexKey> DescribeGuestIndices(const ProcessingResult& result) const;
 
-  // Each changes `host`, which begins as the guest's buffer. False without memory.
+  // A conversion changes `host`, which begins as the guest's buffer. False without memory.
   using Conversion = bool (PrimitiveProcessor::*)(const GuestIndices& guest, HostIndices& host);
   bool ReplaceReset16(const GuestIndices& guest, HostIndices& host);
   bool ReplaceReset32(const GuestIndices& guest, HostIndices& host);

@@ -62,7 +62,7 @@ class RegisterFile {
                                                                       : reg::SQ_PS_CONST);
   }
 
-  // Of a draw that has one.
+  // The index buffer of a draw that has one.
   IndexBufferInfo GetIndexBuffer() const {
     const auto draw = Get<reg::DrawInitiator>();
     const auto buffer = Get<reg::DmaSize>();
@@ -91,7 +91,7 @@ class RegisterFile {
     return GetConstant<xenos::LoopConstant>(reg::SHADER_CONSTANT_LOOP_00, index);
   }
 
-  // For copies of whole blocks.
+  // All registers, for copies of whole blocks.
   uint32_t* data() { return values_.data(); }
   const uint32_t* data() const { return values_.data(); }
 

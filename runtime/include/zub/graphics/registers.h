@@ -203,7 +203,7 @@ struct VertexControl {
   uint32_t pixel_center_at_half : 1;  // clear: centres lie on whole numbers
   uint32_t unused_1 : 31;
 
-  // What a position lacks for a host, whose centres lie at halves.
+  // What has to be added to a position for a host, whose pixel centres lie at halves.
   constexpr float to_pixel_center() const { return pixel_center_at_half ? 0.0f : 0.5f; }
 };
 static_assert(Word<VertexControl>);
@@ -265,7 +265,7 @@ struct VizQuery {
   static constexpr Index kIndex = PA_SC_VIZ_QUERY;
   uint32_t enable : 1;
   uint32_t unused_1 : 6;
-  uint32_t kill_pixels : 1;  // the draw only serves the query
+  uint32_t kill_pixels : 1;  // the draw only serves the query, and draws nothing
   uint32_t unused_8 : 24;
 };
 static_assert(Word<VizQuery>);
@@ -349,7 +349,8 @@ static_assert(Word<BlendControl>);
 struct DepthControl {
   static constexpr Index kIndex = RB_DEPTHCONTROL;
 
-  // Whether what lies there can take samples away. For primitives without faces.
+  // Whether the depth or stencil that is already there can take samples away. For primitives
+  // without faces.
   constexpr bool tests() const {
     using enum xenos::CompareFunction;
     return (depth_test_enable && depth_function != kAlways) ||

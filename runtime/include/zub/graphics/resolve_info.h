@@ -15,17 +15,18 @@
 
 namespace zub::graphics::draw_util {
 
-// Resolves go in squares of so many pixels.
+// Resolves copy squares whose sides have this many pixels.
 inline constexpr uint32_t kResolveAlignment = 8;
 
 struct ResolveEdramInfo {
   uint32_t pitch_tiles : 10;
   xenos::MsaaSamples msaa_samples : 2;
   uint32_t is_depth : 1;
-  uint32_t base_tile : 11;  // the one that the rectangle begins in
+  uint32_t base_tile : 11;  // the tile in which the rectangle begins
   uint32_t format : 4;      // a DepthRenderTargetFormat or a ColorTargetFormat
   uint32_t is_64bpp : 1;
-  // A scaled picture leaves its first half pixel uncovered: it repeats its neighbours.
+  // A scaled picture leaves its first half pixel uncovered. With this bit, that repeats its
+  // neighbours.
   uint32_t fill_half_pixel_offset : 1;
   // The copy finds plain rows instead of tiles. They begin with the base tile, and have a pitch in
   // units of 256 bytes.
@@ -118,7 +119,7 @@ struct ResolveInfo {
   reg::CopyDestInfo dest_info;  // with the format and the bias that are really used
   ResolveCopyDestCoordinateInfo dest_coordinates;
   uint32_t dest_base;
-  // What the copy may change; empty for a format that cannot be written.
+  // The range that the copy may change; empty for a format that cannot be written.
   uint32_t dest_range_start;
   uint32_t dest_range_length;
   uint32_t depth_clear;
@@ -142,7 +143,7 @@ struct ResolveOptions {
   bool rgba16_range_reduced = false;
 };
 
-// Of the resolve in the registers. Nothing, after a message, when it cannot be done.
+// Describes the resolve in the registers. Nothing, after a message, when it cannot be done.
 std::optional<ResolveInfo> GetResolveInfo(const RegisterFile& regs,
                                           const GuestMemoryReader& memory_reader,
                                           const ResolveOptions& options);

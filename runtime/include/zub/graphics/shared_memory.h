@@ -42,36 +42,40 @@ class SharedMemory {
 
   virtual ~SharedMemory();
 
-  // Before the GPU reads. False when a range does not end inside memory, or an upload fails.
+  // Called before the GPU reads. False when a range does not end inside memory, or an upload fails.
   bool EnsureRangesUploaded(std::span<const ByteRange> ranges);
   bool EnsureRangeUploaded(uint32_t start, uint32_t length);
-  // After it has written.
+  // Called after the GPU has written.
   void RangeWrittenByGpu(uint32_t start, uint32_t length);
   // Brings what the GPU has written to guest memory too. The buffer's copy stays the one that
   // counts, unless the guest has written to the page since: then what is still as `before`, if that
   // is given, is the guest's. What would lie behind physical memory is left out.
   void DeliverToGuest(uint32_t address, const uint8_t* data, uint32_t length,
                       const uint8_t* before = nullptr);
-  // After a packet has written guest memory. What the GPU has written beside it stays.
+  // Called after a packet has written guest memory. What the GPU has written beside it stays.
   void RangeWrittenByPacket(uint32_t start, uint32_t length);
   // Whether a page of the range is newer in the buffer than in guest memory.
   bool IsWrittenByGpu(uint32_t start, uint32_t length) const;
+  // Whether every page is.
+  bool IsOnlyWrittenByGpu(uint32_t start, uint32_t length) const;
 
   // Any thread: the CPU has written. Unless `exact`, neighbouring pages become invalid too, which
   // saves their faults. Answers the range that needs no write watch any more.
   ByteRange OnPhysicalMemoryInvalidated(uint32_t start, uint32_t length, bool exact);
 
-  // Fires no watch.
+  // Makes all pages invalid, without firing a watch.
   void InvalidateAllPages();
-  // At the end of a frame: beside what has changed, only the GPU's pages stay valid.
+  // Called at the end of a frame. Where something has changed, only pages that the GPU has written
+  // stay valid.
   void PublishGpuWrittenPages();
-  // Fires all range watches.
+  // Fires all range watches, and does what the end of a frame does.
   virtual void ResetCache();
 
-  // Told of every range that changes.
+  // A global watch is told of every range that changes.
   GlobalWatchHandle AddGlobalWatch(GlobalWatchCallback callback, void* context);
   void RemoveGlobalWatch(GlobalWatchHandle handle);
-  // Told once, when a page of the range changes; its handle is dead then. Null for an empty range.
+  // A range watch is told once, when a page of its range changes; its handle is dead then. Null for
+  // an empty range.
   RangeWatchHandle AddRangeWatch(uint32_t start, uint32_t length, WatchCallback callback,
                                  void* context, uint64_t data, uint64_t data2);
   void RemoveRangeWatch(RangeWatchHandle handle);
@@ -93,7 +97,7 @@ class SharedMemory {
 
   void MakeRangeValid(uint32_t start, uint32_t length, bool written_by_gpu);
 
-  // Those that have been valid since the submission began, if only for a time: its commands may
+  // The pages that have been valid since the submission began, if only for a time: its commands may
   // have used them.
   const PageBitmap& used_pages() const { return used_pages_; }
   void OnSubmissionBegin();

@@ -15,10 +15,10 @@ namespace zub::graphics::texture_layout {
 void ConvertCtx1BlockToR8G8(xenos::Endian endian, void* destination, const void* block,
                             size_t destination_pitch);
 
-// The block of alphas, and one of black.
+// Makes a block of alphas into two: the alphas, and a block of black.
 void ConvertDxt3aBlockToDxt3(xenos::Endian endian, void* destination, const void* block);
 
-// All in blocks.
+// Sizes and offsets are in blocks.
 struct UntileCopyInfo {
   uint32_t offset_x;  // in the source
   uint32_t offset_y;
@@ -28,7 +28,7 @@ struct UntileCopyInfo {
   uint32_t output_pitch;
   const TextureFormatTraits* input_traits;
   const TextureFormatTraits* output_traits;
-  // Is given the size of the output's block.
+  // Copies one block. `size` is that of the output's.
   std::function<void(void* destination, const void* source, size_t size)> copy_block;
 };
 

@@ -27,15 +27,15 @@ struct GuestTextureDescription {
                                          xenos::Endian endianness, uint32_t pitch, uint32_t width,
                                          uint32_t height, uint32_t depth);
 
-  // Fills the addresses and sizes in, from the fields before them and the extent.
+  // Fills in the addresses and sizes, which follow from the texture's format and extent.
   void SetupMemory(uint32_t base, uint32_t mips);
 
-  // Of a whole chain.
+  // How many levels the texture's whole chain has.
   uint32_t GetMipLevelCount() const;
   MipSize GetMipSize(uint32_t level) const;
   TextureExtent GetMipExtent(uint32_t level, bool guest) const;
   MipLocation GetMipLocation(uint32_t level, bool guest) const;
-  // For a texture that is all tail.
+  // The place of a level, for a texture that lies in a packed tail as a whole.
   std::optional<PackedMipOffset> GetPackedTailOffset(uint32_t tail_level) const;
 
   xenos::TextureFormat format;
@@ -61,7 +61,7 @@ static_assert(std::has_unique_object_representations_v<GuestTextureDescription>)
 
 uint64_t GuestTextureDescriptionHash(const GuestTextureDescription& description);
 
-// Of the base, with its pitch for a width.
+// The extent of the base level, with its pitch for a width.
 TextureExtent CalculateTextureExtentForDescription(const GuestTextureDescription& description,
                                                    bool guest);
 

@@ -78,7 +78,7 @@ struct PackedMipOffset {
   bool operator==(const PackedMipOffset&) const = default;
 };
 
-// Of a level of a texture of this size. Nothing when the level is too large for the tail.
+// Where a level of a texture of this size lies in the tail. Nothing when it is too large for that.
 std::optional<PackedMipOffset> ComputePackedMipOffset3D(uint32_t width, uint32_t height,
                                                         uint32_t depth, xenos::TextureFormat format,
                                                         uint32_t level);
@@ -100,7 +100,7 @@ struct TextureExtent {
   uint32_t depth;
 };
 
-// `guest`: padded as in guest memory, not only to whole blocks.
+// With `guest`, the extent is padded as in guest memory, not only to whole blocks.
 TextureExtent CalculateTextureExtent(const TextureFormatTraits& traits, uint32_t width,
                                      uint32_t height, uint32_t depth, bool tiled, bool guest);
 
@@ -110,7 +110,7 @@ struct GuestLevelLayout {
   uint32_t row_pitch;       // bytes from one row of blocks to the next
   uint32_t rows_per_slice;  // rows of blocks
   uint32_t layer_stride;
-  // What the texels take of that.
+  // How much of these sizes the texels take.
   uint32_t extent_x_blocks;
   uint32_t extent_y_blocks;
   uint32_t extent_z;
@@ -120,7 +120,7 @@ struct GuestLevelLayout {
 
 struct GuestTextureLayout {
   GuestLevelLayout base;
-  // By level. That of `packed_level` covers the whole tail, and none follows it.
+  // The mips by level. The one at `packed_level` covers the whole tail, and none follows it.
   std::array<GuestLevelLayout, kMaxLevels> mips;
   std::array<uint32_t, kMaxLevels> mip_offsets;  // from the mip address
   uint32_t mips_extent;

@@ -78,7 +78,7 @@ class TraceWriter {
     if (is_open()) WriteRecord(TraceRecordType::kPacketEnd);
   }
 
-  // Without `data` the bytes are those in guest memory.
+  // Without `data`, the bytes are read from guest memory.
   void WriteMemoryRead(uint32_t address, uint32_t length, const void* data = nullptr) {
     if (is_open()) WriteMemory(TraceRecordType::kMemoryRead, address, length, data);
   }

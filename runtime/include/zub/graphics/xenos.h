@@ -55,7 +55,7 @@ enum class Endian : uint32_t { kNone, k8in16, k8in32, k16in32 };
 // Resolves and memory exports also swap wider elements.
 enum class Endian128 : uint32_t { kNone, k8in16, k8in32, k16in32, k8in64, k8in128 };
 
-// Its own inverse.
+// Swaps the bytes of a word. Done twice, it changes nothing.
 constexpr uint32_t SwapWord(uint32_t word, Endian endian) {
   switch (endian) {
     case Endian::k8in16:
@@ -105,7 +105,7 @@ constexpr Endian EndianOf16BitIndices(Endian endian) {
 
 enum class EdramMode : uint32_t { kNoOperation = 0, kColorDepth = 4, kDepthOnly = 5, kCopy = 6 };
 
-// The logarithm of the count.
+// Each value is the binary logarithm of the number of samples.
 enum class MsaaSamples : uint32_t { k1X, k2X, k4X };
 
 // The samples of a pixel lie below each other, and with four also beside each other.

@@ -27,12 +27,13 @@ class InputDriver {
                                    X_INPUT_CAPABILITIES* capabilities) = 0;
   virtual X_RESULT GetState(uint32_t user, X_INPUT_STATE* state) = 0;
   virtual X_RESULT SetState(uint32_t user, const X_INPUT_VIBRATION* vibration) = 0;
-  // X_ERROR_EMPTY when nothing has happened.
+  // X_ERROR_EMPTY when no key or button has changed.
   virtual X_RESULT GetKeystroke(uint32_t user, uint32_t flags, X_INPUT_KEYSTROKE* keystroke) = 0;
-  // Before GetState: what the drivers in front of this one have answered, if any has.
+  // Called before GetState with the state that the drivers in front of this one have answered, if
+  // any has a pad.
   virtual void OnOtherPad(uint32_t /*user*/, const X_INPUT_GAMEPAD&) {}
 
-  // On the UI thread.
+  // Called on the UI thread.
   virtual void OnWindowAvailable(ui::Window*) {}
   virtual void SetOverlayOpen(bool) {}
   void SetInputActiveCallback(std::function<bool()> is_active) {

@@ -21,7 +21,7 @@ class InputSystem final : public system::IInputSystem {
 
   ~InputSystem() override { Shutdown(); }
 
-  // Before the guest runs: the row has no lock.
+  // Called before the guest runs: the row of drivers has no lock.
   void AddDriver(std::unique_ptr<InputDriver> driver);
 
   X_STATUS Setup() override { return X_STATUS_SUCCESS; }

@@ -60,21 +60,23 @@ inline constexpr uint16_t kOnlinePort = 3074;
 inline constexpr XnKey kSessionKey = {0x00, 0x01, 0x02, 0x03, 0x04, 0x05, 0x06, 0x07,
                                       0x08, 0x09, 0x0A, 0x0B, 0x0C, 0x0D, 0x0E, 0x0F};
 
-// Peers never exchange it: each derives it.
+// Peers never exchange a session's nonce: each derives it from the id.
 constexpr uint64_t SessionNonce(uint64_t session_id) { return session_id ^ 0x5158344E4F4E4345; }
 
 inline constexpr uint64_t kLastSystemLinkXnKid = 0x00FFFFFFFFFFFFFF;
 constexpr bool IsSystemLinkXnKid(uint64_t id) { return id != 0 && id <= kLastSystemLinkXnKid; }
 uint64_t NewSystemLinkSessionId();
 
-// It may be another next time. The loopback address on a machine without a network.
+// This machine's address, which may change while the program runs. The loopback address on a
+// machine without a network.
 uint32_t LocalIPv4Address();
 // 0 while nobody is signed in.
 uint64_t LocalXuid(const KernelState* kernel_state);
 
 // The hardware address of a player's console.
 MacAddress EnetAddressOf(uint64_t xuid);
-// Tells copies of the program on one machine apart.
+// The address with this copy's port offset in it, which tells copies of the program on one machine
+// apart.
 MacAddress WithPortOffset(MacAddress mac);
 uint64_t MacAddressValue(const MacAddress& mac);
 

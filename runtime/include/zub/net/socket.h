@@ -46,7 +46,7 @@ class XSocket : public XObject {
   object_ref<XSocket> Accept(SocketAddress& out_peer);
 
   int32_t Recv(std::span<uint8_t> buffer, uint32_t flags);
-  // Queued packets come first. One that is too long is cut.
+  // Packets from QueueReceivedPacket come first. One that is longer than the buffer is cut.
   int32_t RecvFrom(std::span<uint8_t> buffer, uint32_t flags, SocketAddress& out_source);
   int32_t Send(std::span<const uint8_t> data, uint32_t flags);
   int32_t SendTo(std::span<const uint8_t> data, uint32_t flags, const SocketAddress& destination);
@@ -54,7 +54,8 @@ class XSocket : public XObject {
   int32_t Shutdown(int32_t how);
   X_STATUS Close();
 
-  // Datagrams that no peer has sent. Of too many the oldest go.
+  // Has the title receive a datagram that no peer has sent. When too many wait, the oldest are
+  // dropped.
   void QueueReceivedPacket(const SocketAddress& source, std::span<const uint8_t> payload);
   bool HasQueuedPackets() const { return host_socket_->is_readable(); }
 
@@ -76,7 +77,7 @@ class XSocket : public XObject {
   SocketAddress NativeBindAddress(const SocketAddress& address) const;
   std::optional<QueuedPacket> TakeQueuedPacket();
   void LogSend(size_t length, int32_t result);
-  void LogSendTo(size_t length, const SocketAddress& destination, const SocketAddress& native,
+  void LogSendTo(size_t length, const SocketAddress& destination, const SocketAddress& host_side,
                  int32_t result);
 
   const std::unique_ptr<platform::Socket> host_socket_;

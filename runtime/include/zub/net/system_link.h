@@ -15,7 +15,7 @@ ZUB_DECLARE_UINT32(systemlink_port_offset);
 
 namespace zub::system {
 
-// The base port, the one below it and the twelfth above.
+// Whether it is the base port, the one below it or the twelfth above.
 bool IsSystemLinkPort(uint16_t port);
 // The port that the title is told.
 uint16_t GuestSystemLinkPort();
@@ -27,7 +27,7 @@ uint16_t NativePortForGuestPort(uint16_t guest_port);
 void NotePeerPort(uint32_t address, uint16_t port, uint64_t session_id);
 void ForgetPeerPorts(uint64_t session_id);
 
-// Before the kernel state goes. The bridge asks the service nothing from then on.
+// Called before the kernel state goes. The bridge asks the web service nothing from then on.
 void ShutdownBroadcastBridge();
 // Gives the router two seconds to take all mappings back, also those of sockets that are open.
 void ShutdownUpnpMappings();

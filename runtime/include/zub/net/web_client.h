@@ -115,7 +115,7 @@ class XLiveWebClient {
  public:
   static XLiveWebClient& Get();
 
-  // `force` asks the service anew, also while it is away.
+  // With `force` the service is asked anew, even while it counts as away.
   XLiveWebStatus GetStatus(bool force);
   // In the background: the program's start does not wait for the service.
   void LogStatus(bool force);
@@ -123,15 +123,15 @@ class XLiveWebClient {
   // These never wait, so that datagrams can ask. The address is 0 until the service has told it.
   uint32_t KnownPublicAddress() const;
   bool IsInSession() const;
-  // What was found before may be over.
+  // Sessions that were found before this time may be over.
   std::chrono::steady_clock::time_point LeftSessionAt() const;
-  // Also when the session has ended.
+  // Whether this process has made the session, which may have ended since.
   bool IsCreatedSession(uint64_t session_id);
 
   // For what no guest may wait for: the client's own thread runs these jobs, in order. False when
   // this one will never run.
   bool RunInBackground(std::function<void()> job);
-  // For good. What still waits is dropped.
+  // Ends the client's own thread for good. Jobs that still wait are dropped.
   void StopBackground();
 
   // Notes: none of them waits. Nobody is announced twice to a service that has not forgotten him,
@@ -139,7 +139,7 @@ class XLiveWebClient {
   void CreateSession(const XSession& session);
   void ModifySession(const XSession& session);
   void DeleteCreatedSession(uint64_t session_id);
-  // Deletes it, unless a setting keeps it.
+  // Deletes the session from the service, unless a setting keeps it there.
   void EndSession(uint64_t session_id);
   void PreJoinSession(uint64_t session_id, const std::vector<uint64_t>& xuids);
   void JoinSession(uint64_t session_id, const std::vector<uint64_t>& xuids,
@@ -147,8 +147,8 @@ class XLiveWebClient {
   void LeaveSession(uint64_t session_id, const std::vector<uint64_t>& xuids);
   // The title's own data for those who measure their connection to a host.
   void PostQos(uint64_t session_id, std::span<const uint8_t> data);
-  // These go with all sessions of this process. A value of fixed size is read whole, whatever
-  // `size` says.
+  // Contexts and properties are told with every session that this process hosts. A value of fixed
+  // size is read whole, whatever `size` says.
   void SetUserContext(uint32_t context_id, uint32_t value);
   void SetUserProperty(uint32_t property_id, const uint8_t* value, uint32_t size);
   // Zones that are no multiplayer maps are ignored.
@@ -163,9 +163,9 @@ class XLiveWebClient {
   std::optional<XLiveWebPlayer> FindPlayerByAddress(uint32_t address);
   std::vector<uint8_t> GetQos(uint64_t session_id);
 
-  // Takes back what earlier runs have left there.
+  // Deletes the sessions that earlier runs have left at the service.
   bool PruneStaleSessions(bool all_of_public_address);
-  // Takes everything back, in two seconds at most.
+  // Takes all sessions of this run back from the service, in two seconds at most.
   bool Shutdown();
 
  private:

@@ -10,10 +10,10 @@ namespace zub::system {
 
 class DiscordPresenceClient {
  public:
-  // It is shut down when the process ends.
+  // The process's one client, which shuts itself down at the process's end.
   static DiscordPresenceClient& Get();
 
-  // The tables live as long as the process.
+  // The tables in `names` have to live as long as the process.
   void SetMapNames(const PresenceMapNames& names);
 
   void ResetToMenus();

@@ -63,7 +63,7 @@ struct XCONTENT_RECORD {
 static_assert(offsetof(XCONTENT_RECORD, xuid) == 312);
 static_assert(sizeof(XCONTENT_RECORD) == 328);
 
-// Of the caller and the running title.
+// The record of a package of the caller and the running title.
 XCONTENT_RECORD ContentRecordFromData(const XCONTENT_DATA& data);
 
 class MountedPackage;
@@ -78,7 +78,7 @@ class ContentPackageStore {
   std::filesystem::path ProfileFolderPath() const;
 
   bool PackageExists(uint64_t xuid, const XCONTENT_RECORD& record) const;
-  // Those that have a header.
+  // The packages that have a header file.
   std::vector<XCONTENT_RECORD> ListPackages(uint64_t xuid, uint32_t content_type,
                                             uint32_t title_id) const;
 
@@ -91,16 +91,17 @@ class ContentPackageStore {
   X_RESULT FlushPackage(std::string_view root_name);
   X_RESULT ClosePackage(std::string_view root_name);
   X_RESULT ClosePackageFor(const XCONTENT_RECORD& record);
-  // False when a save does not count, or not yet.
+  // Commits the saves of open packages. False when one of them does not count, or not yet.
   bool FlushOpenPackages(filesystem::SavedFolder::When when);
 
   // How a title ends. One that ends itself is done with saving, but its other threads may not be:
   // they get some time, also when the player closes the window meanwhile.
   void FinishSaves();
   bool IsFinishingSaves() const { return is_finishing_saves_; }
-  // Then its threads are cut off. A save that one of them is in the middle of does not count.
+  // After FinishSaves the title's threads are cut off. A save that one of them is in the middle of
+  // does not count.
   void NoteCutOff();
-  // At last, everything that it has left open is closed.
+  // At last, every package that the title has left open is closed.
   void SettleOpenPackages();
 
   bool IsPackageOpen(const XCONTENT_RECORD& record);

@@ -22,7 +22,7 @@ void ClearMenuPointer();
 // False, with nothing written, when it points nowhere.
 bool GetMenuPointer(float* x, float* y, uint32_t* counter);
 
-// That the title has found an item at the position with this counter.
+// Notes that the title has found an item at the position with this counter.
 void SetMenuDirectHoverItem(uint32_t counter);
 void ClearMenuDirectHoverItem();
 bool IsMenuDirectHoverItem(uint32_t counter);
@@ -33,7 +33,8 @@ void SetKeyCatchers(int32_t local_client, uint32_t mask);
 void AddKeyCatchers(int32_t local_client, uint32_t bits);
 void RemoveKeyCatchers(int32_t local_client, uint32_t bits);
 void ResetKeyCatchers();
-// False, with nothing written, until the title has told them. The counter grows with each change.
+// False, with nothing written, until the title has told its key catchers. The counter grows with
+// each change.
 bool GetKeyCatchers(uint32_t* mask, uint32_t* counter);
 
 }  // namespace zub::input::mnk

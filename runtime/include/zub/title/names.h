@@ -9,7 +9,7 @@ namespace zub::title {
 inline constexpr std::string_view kShortName = "QX4";
 
 inline constexpr std::string_view kMultiplayerMapPrefix = "mp_qx_";
-// Titles advertise a placeholder that begins so while they load.
+// While it loads, a title advertises a placeholder that begins so, in place of a map.
 inline constexpr std::string_view kUnknownMap = "mp_unknown";
 // A map's loading screen is a zone of its own.
 inline constexpr std::string_view kLoadingSuffix = "_load";
@@ -25,7 +25,7 @@ struct PresenceName {
   std::string_view display_name;
 };
 
-// A map that is in neither is shown by its own name, tidied up.
+// A map that is in neither table is shown by its own name, tidied up.
 struct PresenceMapNames {
   std::span<const PresenceName> campaign_zones;
   std::span<const PresenceName> multiplayer_maps;

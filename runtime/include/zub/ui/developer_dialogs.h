@@ -56,7 +56,7 @@ class DebugOverlayDialog final : public ImGuiDialog {
 
  private:
   void OnDraw(ImGuiIO& io) override;
-  // It is there to be watched while playing.
+  // The overlay is there to be watched while playing.
   bool NeedsPointer() const override { return false; }
 
   StatsSource stats_source_;
@@ -123,7 +123,7 @@ class SettingsDialog final : public ImGuiDialog {
   const std::filesystem::path config_path_;
   std::array<char, 128> search_{};
   std::string selected_category_;  // empty: all
-  std::string rebinding_flag_;     // the one that waits for a key
+  std::string rebinding_flag_;     // the flag that waits for its new key
   bool is_save_refused_ = false;
 };
 

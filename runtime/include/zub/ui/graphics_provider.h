@@ -16,11 +16,11 @@ class GraphicsProvider {
  public:
   virtual ~GraphicsProvider() = default;
 
-  // Null on failure. What they make has to be destroyed before the provider.
+  // Both answer null on failure. What they make has to be destroyed before the provider.
   virtual std::unique_ptr<Presenter> BuildPresenter(HostGpuLossCallback on_gpu_loss) = 0;
   virtual std::unique_ptr<ImmediateDrawer> BuildImmediateDrawer() = 0;
 
-  // Without a graphics card.
+  // Whether the processor draws, for want of a graphics card.
   virtual bool DrawsOnProcessor() const = 0;
 };
 

@@ -19,7 +19,7 @@ class GraphicsUploadBufferPool {
   void RecycleCompletedPages(uint64_t completed_submission) {
     pages_.RecycleCompleted(completed_submission);
   }
-  // For an owner whose submissions are all complete and are counted from the start again.
+  // Called when all submissions are complete and the owner counts them from the start again.
   void ResetSubmissionMarks() { pages_.ResetMarks(); }
   void ReleaseAllPages();
 
@@ -37,7 +37,7 @@ class GraphicsUploadBufferPool {
   explicit GraphicsUploadBufferPool(uint64_t page_size) : page_size_(page_size) {}
 
   Reservation ReserveSpace(uint64_t submission, uint64_t size, uint64_t alignment);
-  // As much of `size` as the current page has left, or as a new one holds.
+  // Reserves as much of `size` as the current page has left, or as a new one holds.
   Reservation ReservePartialSpace(uint64_t submission, uint64_t size, uint64_t alignment);
 
   // Null on failure.

@@ -16,7 +16,7 @@ namespace zub::ui {
 struct GuestOutputInfo {
   uint32_t frontbuffer_width = 0;
   uint32_t frontbuffer_height = 0;
-  // The shape in which the guest wants it shown.
+  // The shape in which the guest wants the frame shown.
   uint32_t display_width = 0;
   uint32_t display_height = 0;
   bool is_8bpc = false;  // the image holds no more than 8 bits of each colour
@@ -30,7 +30,7 @@ class GuestOutputMailbox {
  public:
   static constexpr uint32_t kSlotCount = 3;
 
-  // The newest slot, which stays the consumer's until this goes.
+  // The newest slot. It belongs to the consumer as long as this object lives.
   struct Consumed {
     std::unique_lock<platform::RankedMutex<std::mutex>> lock;
     uint32_t slot;

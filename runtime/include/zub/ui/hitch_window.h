@@ -15,7 +15,7 @@ struct Hitch {
   std::string_view stage;  // lasts as long as the process
   uint64_t microseconds;
   uint64_t frame;
-  uint64_t item = 0;  // whatever tells it from its like in the frame
+  uint64_t item = 0;  // a number that tells it from others of its stage in the frame
 };
 
 class HitchWindow {

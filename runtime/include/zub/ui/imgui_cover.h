@@ -10,7 +10,7 @@ namespace zub::ui {
 
 class ImGuiCover {
  public:
-  // After a frame of the current context.
+  // Called after each frame of the current context.
   void NoteFrame();
 
   bool Includes(ImVec2 place) const;

@@ -33,17 +33,17 @@ class ImGuiDialog {
   ImGuiDialog& operator=(const ImGuiDialog&) = delete;
 
   void RegisterCloseWaiter(const DialogCloseWaiter& waiter) { close_waiters_.push_back(waiter); }
-  // It deletes itself when it has been drawn next.
+  // The dialog deletes itself after it has been drawn once more.
   void RequestClose() { close_requested_ = true; }
 
-  // For the drawer. The dialog may be gone afterwards.
+  // Called by the drawer. The dialog may be gone afterwards.
   void DrawFrame();
-  // Whether the game has to give up the pointer for it.
+  // Whether the game has to give up the pointer for this dialog.
   virtual bool NeedsPointer() const { return true; }
 
  protected:
   virtual void OnDraw(ImGuiIO& /*io*/) {}
-  // Just before a dialog that was asked to close is destroyed.
+  // Called just before a dialog that was asked to close is destroyed.
   virtual void OnDismissed() {}
 
  private:
@@ -55,7 +55,7 @@ class ImGuiDialog {
 // A text and an OK button, in front of all other dialogs.
 class MessageBoxDialog final : public ImGuiDialog {
  public:
-  // It owns itself.
+  // The box owns itself.
   static MessageBoxDialog* ShowMessageBox(ImGuiDrawer* drawer, std::string title, std::string body);
 
  private:

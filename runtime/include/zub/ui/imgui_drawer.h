@@ -35,7 +35,8 @@ class ImGuiDrawer final : private UIDrawer {
  public:
   // The z-order counts among the window's input listeners and among the presenter's drawers.
   ImGuiDrawer(Window* window, uint64_t z_order, const std::function<void(ImFontAtlas*)>& font_hook);
-  // Owners delete their dialogs before. Those that are left own themselves, and go with it.
+  // Dialogs with an owner have to be deleted before the drawer. It deletes those that are left,
+  // which own themselves.
   ~ImGuiDrawer();
   ImGuiDrawer(const ImGuiDrawer&) = delete;
   ImGuiDrawer& operator=(const ImGuiDrawer&) = delete;
@@ -46,7 +47,8 @@ class ImGuiDrawer final : private UIDrawer {
   void RegisterDialog(ImGuiDialog* dialog);
   void UnregisterDialog(ImGuiDialog* dialog);
 
-  // Told when the first dialog that needs the pointer is there, and when the last one has gone.
+  // The hook is called when the first dialog that needs the pointer is there, and when the last one
+  // has gone.
   void SetPointerHook(std::function<void(bool is_needed)> hook) { pointer_hook_ = std::move(hook); }
 
   // Makes the drawer's context the current one.
@@ -75,9 +77,9 @@ class ImGuiDrawer final : private UIDrawer {
   const std::unique_ptr<ImGuiInput> input_;
   Presenter* presenter_ = nullptr;
   ImmediateDrawer* immediate_drawer_ = nullptr;
-  std::unique_ptr<ImmediateTexture> font_texture_;  // while there is an immediate drawer
+  std::unique_ptr<ImmediateTexture> font_texture_;  // null without an immediate drawer
   std::vector<ImGuiDialog*> dialogs_;
-  std::optional<size_t> next_dialog_;  // while they are drawn
+  std::optional<size_t> next_dialog_;  // while the dialogs are drawn
   uint64_t last_frame_ticks_;
   std::atomic<bool> has_keys_{false};
   std::function<void(bool)> pointer_hook_;

@@ -7,11 +7,11 @@
 
 namespace zub::ui {
 
-// ImGuiKey_None and 0 for keys that the other side does not have.
+// These two answer ImGuiKey_None and 0 for keys that the other side does not have.
 ImGuiKey TranslateVirtualKey(uint16_t code);
 uint16_t VirtualKeyOf(ImGuiKey key);
 
-// ImGuiMod_None for a key that is none.
+// ImGuiMod_None for a key that is no modifier.
 ImGuiKey ModifierOf(uint16_t code);
 
 }  // namespace zub::ui

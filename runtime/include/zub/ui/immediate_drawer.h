@@ -12,7 +12,7 @@
 
 namespace zub::ui {
 
-// It may be destroyed at any time, also after its drawer.
+// A texture may be destroyed at any time, also after its drawer.
 class ImmediateTexture {
  public:
   virtual ~ImmediateTexture() = default;
@@ -63,8 +63,8 @@ class ImmediateDrawer {
 
   void SetPresenter(Presenter* presenter);
 
-  // From rows without gaps of red, green, blue and alpha. Never null: one that could not be made
-  // draws as no texture does.
+  // `pixels` are rows without gaps of red, green, blue and alpha. Never null: a texture that could
+  // not be made draws as if there were none.
   virtual std::unique_ptr<ImmediateTexture> CreateTexture(uint32_t width, uint32_t height,
                                                           ImmediateDrawerFilter filter, bool repeat,
                                                           const uint8_t* pixels) = 0;
@@ -78,7 +78,7 @@ class ImmediateDrawer {
   virtual void EndUIDraw() = 0;
 
  protected:
-  // For BeginUIDraw and EndUIDraw.
+  // Called in a subclass's BeginUIDraw and EndUIDraw.
   void StartDraw(UIDrawContext* context, float coordinate_width, float coordinate_height);
   void FinishDraw() { draw_context_ = nullptr; }
 

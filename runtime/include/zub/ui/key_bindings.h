@@ -10,8 +10,8 @@
 
 namespace zub::ui {
 
-// Makes the binding's flag without an action. Done before the configuration is read, so that the
-// user's key is known when the action comes.
+// Makes the binding's flag, without an action yet. Called before the configuration is read, so that
+// the user's key is known when RegisterBind adds the action.
 void DeclareBind(std::string_view name, std::string_view default_key, std::string_view description);
 
 void RegisterBind(std::string_view name, std::string_view default_key, std::string_view description,

@@ -21,7 +21,7 @@ enum class GuestOutputPaintEffect : uint32_t { kBilinear, kBilinearDither };
 inline constexpr uint32_t kGuestOutputPaintEffectCount = 2;
 
 struct GuestOutputPaintSettings {
-  // The flags that take a restart.
+  // Reads those of the painting flags that take effect only after a restart.
   static GuestOutputPaintSettings FromFlags();
 
   bool allow_overscan_cutoff = false;
@@ -30,7 +30,7 @@ struct GuestOutputPaintSettings {
 };
 
 struct GuestOutputPaintFlow {
-  // In the render target, whose edges may cut it off.
+  // Where the frame goes in the render target, whose edges may cut it off.
   struct Pass {
     GuestOutputPaintEffect effect;
     int32_t x;
@@ -39,7 +39,7 @@ struct GuestOutputPaintFlow {
   };
 
   std::optional<Pass> pass;  // none: nothing of the frame is to be seen
-  // All of the render target that the pass leaves out.
+  // The parts of the render target that the pass leaves out, to be painted black.
   uint32_t clear_rectangle_count = 0;
   std::array<RECT, 4> clear_rectangles{};
 };

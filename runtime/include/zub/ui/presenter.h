@@ -44,7 +44,8 @@ class Presenter : public WindowPresenter {
     explicit GuestOutputRefreshContext(bool& is_8bpc) : is_8bpc_(is_8bpc) {}
     virtual ~GuestOutputRefreshContext() = default;
 
-    // Whether what is written has no more than 8 bits of each colour. At first it has more.
+    // Whether the image that is written has no more than 8 bits of each colour. Until this is
+    // called, it counts as one with more.
     void SetIs8bpc(bool is_8bpc) { is_8bpc_ = is_8bpc; }
 
    private:
@@ -57,7 +58,8 @@ class Presenter : public WindowPresenter {
 
   ~Presenter() override;
 
-  // The refreshing thread. True when there is a new frame; a size of 0 takes the last one away.
+  // Called on the refreshing thread. True when there is a new frame; a size of 0 takes the last one
+  // away.
   bool RefreshGuestOutput(uint32_t frontbuffer_width, uint32_t frontbuffer_height,
                           uint32_t display_width, uint32_t display_height,
                           const Refresher& refresher);
@@ -74,15 +76,15 @@ class Presenter : public WindowPresenter {
   // Attaching a drawer again moves it to that z-order.
   void AttachUIDrawerFromUIThread(UIDrawer* drawer, uint64_t z_order);
   void DetachUIDrawerFromUIThread(UIDrawer* drawer);
-  // For drawers: another paint, at the monitor's next vertical blank.
+  // Has drawers painted once more, at the monitor's next vertical blank.
   void RequestUIPaintFromUIThread();
 
  protected:
   enum class ConnectResult : uint32_t {
     kConnected,
-    kConnectedRepaint,  // what was shown is gone
+    kConnectedRepaint,  // and what the surface showed is gone
     kRetryLater,
-    kUnusable,  // this surface never will be
+    kUnusable,  // this surface can never be connected
   };
 
   enum class PaintResult : uint32_t {
@@ -110,10 +112,10 @@ class Presenter : public WindowPresenter {
                                       const Refresher& refresher, bool& is_8bpc) = 0;
   virtual PaintResult PaintAndPresent(bool paint_ui_drawers) = 0;
 
-  // For PaintAndPresent, the first also for captures.
+  // Called by PaintAndPresent, the first also for captures.
   GuestOutputMailbox::Consumed ConsumeGuestOutput() { return mailbox_.Consume(); }
   const GuestOutputPaintSettings& paint_settings() const { return paint_settings_; }
-  // For what is painted next: the window learns where the picture is.
+  // Answers where the frame goes in the next paint, and tells the window where the picture is.
   GuestOutputPaintFlow GetGuestOutputPaintFlow(const GuestOutputInfo& info, PixelSize render_target,
                                                const GuestOutputPaintSettings& settings);
   void PaintUIDrawersFromUIThread(UIDrawContext& context) { ui_drawers_.Paint(context); }
@@ -125,7 +127,7 @@ class Presenter : public WindowPresenter {
     kDisconnected,
     kUnusable,  // until another surface is attached
     kConnected,
-    kConnectedStale,  // to be made anew before the UI thread paints
+    kConnectedStale,  // the connection is made anew before the UI thread paints
   };
 
   PaintResult PaintFromRefreshingThread();

@@ -17,7 +17,7 @@ class SubmissionPages {
   bool has_current() const { return !writable_.empty(); }
   const Page& current() const { return writable_.front().page; }
 
-  // When there is no current page.
+  // Adds a page where there is no current one.
   void Add(Page page) { writable_.push_back({std::move(page), 0}); }
   void UseCurrent(uint64_t submission) { writable_.front().last_submission = submission; }
   // The next free page, if there is one, becomes current.

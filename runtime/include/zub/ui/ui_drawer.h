@@ -61,7 +61,7 @@ class UIDrawerList {
   uint64_t pass_ = 0;
   bool painting_ = false;
   uint64_t painted_z_order_ = 0;
-  Entries::iterator next_;  // to be painted, in the pass that runs
+  Entries::iterator next_;  // to be painted, while a pass runs
 };
 
 }  // namespace zub::ui

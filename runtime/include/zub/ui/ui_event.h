@@ -18,7 +18,7 @@ struct UIEvent {
 struct UISetupEvent : UIEvent {
   explicit UISetupEvent(Window* target, bool opening = false) : UIEvent(target), opening(opening) {}
 
-  bool opening;  // the state that the window opens with, not a change
+  bool opening;  // tells the state that the window opens with, not a change
 };
 
 struct MonitorUpdateEvent : UISetupEvent {

@@ -51,10 +51,10 @@ class Window {
     kOpening,
     kOpen,
     kClosing,
-    kClosedWithDispatchesRunning,  // and does not open before they have ended
+    kClosedWithDispatchesRunning,  // cannot open before they have ended
   };
 
-  // For a caller that calls out of the window and goes on with it afterwards.
+  // Tells a caller that calls out of the window whether it may go on with it afterwards.
   class WindowDestructionReceiver {
    public:
     explicit WindowDestructionReceiver(const Window* window) : life_(window->life_) {}
@@ -92,7 +92,8 @@ class Window {
   bool Open();
   void AttachListener(WindowListener* listener);
   void DetachListener(WindowListener* listener);
-  // Higher z-orders are asked first, and the later attached of equal ones.
+  // Listeners with higher z-orders are asked first, and of equal ones those that were attached
+  // later.
   void AttachInputListener(WindowInputListener* listener, uint64_t z_order);
   void DetachInputListener(WindowInputListener* listener);
   void ChangeTitle(std::string_view title);
@@ -107,19 +108,19 @@ class Window {
   void RequestFocus();
   void AttachPresenter(WindowPresenter* presenter);
 
-  // The overlay that the pointer belongs to; null while it is the game's. While it is hidden it is
-  // the game's and lies on nothing. Otherwise it belongs to the topmost overlay under it, and never
-  // changes hands while a button is down.
+  // The overlay that the pointer belongs to; null while it is the game's. A hidden pointer is
+  // always the game's. A visible one belongs to the topmost overlay under it, and never changes
+  // hands while a button is down.
   const WindowInputListener* pointer_owner() const { return pointer_owner_; }
-  // For an overlay that has come, gone or moved under it.
+  // Called when an overlay has come, gone or moved under the pointer.
   void FindPointerOwner();
   void MoveCursor(POINT client_position);
 
-  // For an overlay in which the keys are for another dialog than before.
+  // Called when the keys go to another dialog of an overlay than before.
   void ForgetHeldKeys() { keys_down_.reset(); }
 
-  // Where in the client area the game's picture is. Whoever shows it says so, unless it fills the
-  // window.
+  // Where in the client area the game's picture is. Whoever shows the picture notes its place,
+  // unless it fills the window.
   void NotePicture(const std::optional<RECT>& place);
   std::optional<RECT> picture() const;
 
@@ -129,7 +130,8 @@ class Window {
   virtual uint32_t CurrentDpi() const { return BaseDpi(); }
   // False while another program holds the pointer.
   virtual bool ConfineCursor(bool /*confine*/) { return true; }
-  // Characters come only while they are accepted, so that no input method takes the keys that play.
+  // The window hears of characters only while it accepts them. Otherwise an input method might take
+  // the keys that play.
   virtual void AcceptText(bool /*accept*/) {}
   virtual void ApplyCloseRequest() = 0;
   virtual void ApplyPaintRequest() = 0;  // any thread
@@ -153,7 +155,7 @@ class Window {
   virtual void ApplyFocus() {}
   virtual std::unique_ptr<Surface> MakeSurface(uint32_t surface_kinds) = 0;
 
-  // For a subclass's destructor, before its platform window goes.
+  // Called by a subclass's destructor, before its platform window goes.
   void BeginDestruction();
 
   void StoreDesiredSize(uint32_t width, uint32_t height) {
@@ -184,7 +186,7 @@ class Window {
   void OnTouchEvent(TouchEvent& event);
 
  private:
-  // A dispatch in progress, on the stack of the one that runs it.
+  // A dispatch in progress, on the stack of the function that runs it.
   struct ListenerLoop {
     ListenerLoop* outer;
     size_t next;  // index of the next listener to call
@@ -230,14 +232,14 @@ class Window {
   uint32_t mouse_capture_count_ = 0;
   CursorVisibility cursor_visibility_ = CursorVisibility::kVisible;
   const WindowInputListener* key_receiver_ = nullptr;  // null while keys are for the match
-  std::bitset<256> keys_down_;                         // that went down for him
-  uint8_t last_key_ = 0;          // whose characters come; 0 when it is up again
+  std::bitset<256> keys_down_;                         // that went down for `key_receiver_`
+  uint8_t last_key_ = 0;          // whose characters are expected; 0 when it is up again
   std::optional<POINT> pointer_;  // while it is over the client area, as far as events tell
   std::bitset<8> buttons_down_;   // by MouseEvent::Button
   std::atomic<const WindowInputListener*> pointer_owner_ = nullptr;
   bool has_focus_ = false;
   WindowPresenter* presenter_ = nullptr;
-  std::unique_ptr<Surface> presenter_surface_;  // while a presenter is attached and it is open
+  std::unique_ptr<Surface> presenter_surface_;  // while the window is open, with a presenter
   bool painting_ = false;
 
   mutable std::mutex picture_mutex_;

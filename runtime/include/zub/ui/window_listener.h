@@ -8,7 +8,7 @@
 
 namespace zub::ui {
 
-// Of input listeners. The overlays see keys before the game does.
+// The z-orders of input listeners. The overlays see keys before the game does.
 inline constexpr uint64_t kGameZOrder = 0;
 inline constexpr uint64_t kOverlayZOrder = 64;
 
@@ -32,7 +32,8 @@ class WindowInputListener {
   virtual void OnKeyDown(KeyEvent&) {}
   virtual void OnKeyUp(KeyEvent&) {}
   virtual void OnKeyChar(KeyEvent&) {}
-  // Everybody hears of a key that is pressed. Whether it is for this listener alone.
+  // Whether the keys are for this listener alone at the moment. Everybody hears of a key that is
+  // pressed, all the same.
   virtual bool TakesKeys() const { return false; }
 
   // The mouse is only for whom the pointer belongs to (Window::pointer_owner), but everybody hears
@@ -41,9 +42,9 @@ class WindowInputListener {
   virtual void OnMouseMove(MouseEvent&) {}
   virtual void OnMouseUp(MouseEvent&) {}
   virtual void OnMouseWheel(MouseEvent&) {}
-  virtual void OnMouseLeave(MouseEvent&) {}  // it belongs to somebody else now, or to nobody
+  virtual void OnMouseLeave(MouseEvent&) {}  // the pointer is no longer for this listener
   virtual void OnRawMouseMove(RawMouseEvent&) {}
-  // Of an overlay: whether something of it is at that place of the client area.
+  // Whether an overlay covers that place of the client area.
   virtual bool LiesAt(POINT) const { return false; }
 
   virtual void OnTouchEvent(TouchEvent&) {}

@@ -13,7 +13,8 @@ class WindowPresenter {
   virtual ~WindowPresenter() = default;
 
   virtual uint32_t SupportedSurfaceKinds() const = 0;
-  // Null, null leaves every window. A window that is left is told by its AttachPresenter(nullptr).
+  // With nulls, the presenter leaves its window. A presenter that leaves a window calls the
+  // window's AttachPresenter(nullptr).
   virtual void AttachWindowSurfaceFromUIThread(Window* window, Surface* surface) = 0;
   virtual void HandleMonitorChangeFromUIThread(bool monitor_may_be_gone) = 0;
   virtual void HandleSurfaceResizeFromUIThread() = 0;

@@ -68,7 +68,7 @@ class GeometryShader {
   }
 
  private:
-  // What goes through from the vertex shader to the pixel shader.
+  // A value that goes through from the vertex shader to the pixel shader.
   struct Varying {
     uint32_t input;
     DxbcRegister output;
@@ -85,7 +85,7 @@ class GeometryShader {
   }
   DxbcRegister sprite_coordinates() const { return dxbc::Output(key_.interpolator_count)["xy"]; }
 
-  // Element for element what the vertex shader writes.
+  // The inputs have to be, element for element, what the vertex shader writes.
   void DescribeInputs() {
     dxbc::Signature& inputs = shader_.inputs;
     for (uint32_t i = 0; i < key_.interpolator_count; ++i) {
@@ -104,7 +104,7 @@ class GeometryShader {
     }
   }
 
-  // Culling ends here.
+  // The outputs have no cull distances: culling ends in this shader.
   void DescribeOutputs() {
     dxbc::Signature& outputs = shader_.outputs;
     for (uint32_t i = 0; i < key_.interpolator_count; ++i) {
@@ -164,7 +164,8 @@ class GeometryShader {
     declare.EmitDclMaxOutputVertexCount(kCornerCount);
   }
 
-  // That is how a vertex shader kills a vertex. Half of the strip would survive it.
+  // Drops a primitive with a vertex whose position is no number: so a vertex shader kills one. Left
+  // to the host, half of the strip would survive.
   void DropWithoutPosition() {
     const DxbcScratch t(temps_);
     for (uint32_t vertex = 0; vertex < vertex_count(); ++vertex) {
@@ -246,7 +247,7 @@ class GeometryShader {
     }
   }
 
-  // In clip space. A point without a size goes.
+  // Finds a sprite's radius in clip space, and drops a point without a size.
   void FindRadius(const DxbcRegister& radius) {
     DxbcRegister diameter = kDiameter;
     if (key_.has_point_size) {

@@ -11,7 +11,7 @@ std::unique_ptr<system::IGraphicsSystem> MakeGraphicsSystem() {
 
 namespace d3d12 {
 
-// Its threads end while it is still whole.
+// Shut down here, so that the threads end while the object is still whole.
 D3D12GraphicsSystem::~D3D12GraphicsSystem() { Shutdown(); }
 
 bool D3D12GraphicsSystem::IsAvailable() { return ui::d3d12::D3D12Provider::ProbeD3D12Library(); }

@@ -10,7 +10,7 @@ namespace {
 
 namespace util = ui::d3d12::util;
 
-// The longest fan, with indices of 32 bits.
+// The largest converted buffer is that of the longest fan, with indices of 32 bits.
 constexpr uint64_t kLargestConversion = (UINT16_MAX - 2) * 3 * sizeof(uint32_t);
 constexpr uint64_t kPoolPageSize = 16 * kLargestConversion;
 
@@ -29,7 +29,7 @@ D3D12PrimitiveProcessor::D3D12PrimitiveProcessor(const RegisterFile& register_fi
 D3D12PrimitiveProcessor::~D3D12PrimitiveProcessor() = default;
 
 bool D3D12PrimitiveProcessor::CreateResources() {
-  // Geometry shaders make the quads, points and rectangles.
+  // The host lacks fans and line loops. Quads, points and rectangles are made by geometry shaders.
   if (!InitializeCommon({.full_32_bit_indices = true,
                          .triangle_fans = false,
                          .line_loops = false,

@@ -12,11 +12,11 @@
 namespace zub::graphics::d3d12 {
 namespace {
 
-constinit NativeShaderCache registered_cache;
+constinit PrecompiledShaderCache registered_cache;
 
 // Empty when there is no cache, or a damaged one.
 std::vector<uint8_t> InitializeDxilCache() {
-  const NativeShaderCache& cache = registered_cache;
+  const PrecompiledShaderCache& cache = registered_cache;
   if (cache.index.empty()) return {};
 
   std::vector<uint8_t> containers(cache.decompressed_size);
@@ -56,7 +56,8 @@ bool HasDxilChunk(std::span<const uint8_t> container) {
 
 }  // namespace
 
-NativeShaderCacheRegistrar::NativeShaderCacheRegistrar(const NativeShaderCache& cache) {
+PrecompiledShaderCacheRegistrar::PrecompiledShaderCacheRegistrar(
+    const PrecompiledShaderCache& cache) {
   registered_cache = cache;
 }
 

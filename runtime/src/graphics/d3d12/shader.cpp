@@ -9,7 +9,7 @@ namespace {
 
 using platform::ComPtr;
 
-// Both answer with no text when they fail.
+// The two disassemblers answer with no text when they fail.
 
 std::string DisassembleDxbc(const Shader::Translation& translation,
                             const ui::d3d12::D3D12Provider& provider) {

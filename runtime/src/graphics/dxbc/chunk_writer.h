@@ -17,7 +17,7 @@ class ChunkWriter {
   explicit ChunkWriter(std::vector<uint32_t>& container)
       : container_(container), start_(container.size()) {}
 
-  // Of what is appended next.
+  // The offset of what is appended next.
   uint32_t offset() const {
     return static_cast<uint32_t>((container_.size() - start_) * sizeof(uint32_t));
   }

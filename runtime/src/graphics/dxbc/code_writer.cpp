@@ -208,7 +208,7 @@ void DxbcCodeWriter::EmitDclThreadGroup(uint32_t x, uint32_t y, uint32_t z) {
   Declare(Op::kDclThreadGroup).Word(x).Word(y).Word(z);
 }
 
-// Too long for the opcode token's field: its length is a word of its own.
+// A comment's length is a word of its own, since it may be too long for the opcode token's field.
 void DxbcCodeWriter::EmitComment(std::string_view text) {
   code_.push_back(static_cast<uint32_t>(Op::kCustomData));
   code_.push_back(2 + dxbc::TextWords(text));

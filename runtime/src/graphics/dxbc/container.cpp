@@ -17,7 +17,7 @@ using FourCc = std::array<char, 4>;
 
 constexpr FourCc Code(const char (&name)[5]) { return {name[0], name[1], name[2], name[3]}; }
 
-// The offset of each chunk follows.
+// The offset of each chunk follows this header.
 struct ContainerHeader {
   FourCc magic = Code("DXBC");
   uint32_t checksum[4]{};
@@ -36,7 +36,7 @@ struct ChunkHeader {
 struct ProgramHeader {
   uint16_t model = 0x51;
   uint16_t type;
-  uint32_t words;  // with these two
+  uint32_t words;  // with this header's two
 };
 
 void WriteProgram(ChunkWriter& chunk, const DxbcShaderParts& shader) {

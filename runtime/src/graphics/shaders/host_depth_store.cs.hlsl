@@ -23,8 +23,8 @@ uint LoadSample(uint x, uint y) {
 #if MSAA == 0
   return asuint(yv_host_depth_store_source.Load(int3(x, y, 0)));
 #elif MSAA == 1
-  const bool is_native = Field(yv_host_depth_store_render_target, 16, 1) != 0;
-  const uint sample_index = is_native ? 1 - (y & 1) : 3 * (y & 1);
+  const bool is_precompiled = Field(yv_host_depth_store_render_target, 16, 1) != 0;
+  const uint sample_index = is_precompiled ? 1 - (y & 1) : 3 * (y & 1);
   return asuint(yv_host_depth_store_source.Load(int2(x, y >> 1), sample_index));
 #else
   return asuint(yv_host_depth_store_source.Load(int2(x >> 1, y >> 1), (x & 1) | ((y & 1) << 1)));

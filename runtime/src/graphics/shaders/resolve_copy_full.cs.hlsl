@@ -181,8 +181,8 @@ void main(uint3 thread : SV_DispatchThreadID, uint3 group : SV_GroupID) {
   region.format = kTarget_8_8_8_8;
   region.surface.words_per_sample_log2 = 0;
 #else
-  // It adds 0. When constants alone decide about most of a shader, Mesa's software driver 22.3
-  // compiles it anew for every dispatch, and never frees it.
+  // `group.z` is always 0. When constants alone decide about most of a shader, Mesa's software
+  // driver 22.3 compiles it anew for every dispatch, and never frees it.
   region.format += group.z;
 #endif
   const uint2 pixel = uint2(thread.x * kPixelsPerThread, thread.y);

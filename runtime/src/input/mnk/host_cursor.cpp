@@ -102,7 +102,8 @@ void HostCursor::ApplyWishes() {
     window->MoveCursor(place);
     NotePosition(place);
   };
-  // Before it is shown again, and not away from another window that has got it.
+  // A released cursor goes to the middle before it is shown again, unless another window has the
+  // focus, and so the cursor.
   if (changes && !capture && window->has_focus()) move_to(center);
   if (changes && TryToCapture(*window, capture) && capture) return move_to(center);
   if (position) move_to(*position);

@@ -22,7 +22,7 @@ class HostCursor : public std::enable_shared_from_this<HostCursor> {
   void Attach(ui::Window* window);
   void Detach();
   void NoteClientSize(SIZE size);
-  // Answers how far it has moved.
+  // Answers how far the cursor has moved since the last position.
   POINT NotePosition(POINT position);
   void NoteLeaving();
 
@@ -30,14 +30,14 @@ class HostCursor : public std::enable_shared_from_this<HostCursor> {
   SIZE client_size() const;
   // The part of the client area that shows the game's picture.
   RECT picture() const;
-  // None while it is outside the client area.
+  // None while the cursor is outside the client area.
   std::optional<POINT> position() const;
-  // A captured cursor is hidden and cannot leave the window. It begins in the middle, and comes
-  // back there. While another program holds the pointer, as a window manager does that moves a
-  // window, nothing comes of the wish, and it has to be repeated.
+  // A captured cursor is hidden and cannot leave the window. It starts in the middle of the window,
+  // and is there again when it is released. While another program holds the pointer, as a window
+  // manager does that moves a window, the capture fails, and has to be asked for again.
   void Capture(bool captured);
   bool is_captured() const;
-  // These do not count as motion.
+  // Moves by these two do not count as motion of the mouse.
   void MoveTo(POINT position);
   void Center();
 

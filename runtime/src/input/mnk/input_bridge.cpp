@@ -9,7 +9,7 @@
 namespace zub::input::mnk {
 namespace {
 
-// The three locks are leaves.
+// No other lock is taken under one of these three.
 
 constinit struct {
   std::mutex mutex;

@@ -44,7 +44,8 @@ class Keys {
   void Press(uint16_t code);
   void Release(uint16_t code);
   void ReleaseAll() { held_ = tapped_ = {}; }
-  // They click in menus and are other controls in the game, and a press means what it began as.
+  // For a change between menu and game: mouse buttons click in the one and are bound to controls in
+  // the other, and a press must not change its meaning.
   void ReleaseMouseButtons();
 
   // A key counts until the end of the poll after its press, however soon it was released.
@@ -55,7 +56,8 @@ class Keys {
  private:
   using Codes = std::array<uint8_t, static_cast<size_t>(Control::kCount)>;
 
-  // 0 when it is not bound. After a setting has changed, this takes the flag registry's lock.
+  // The key or button of a control, 0 when none is bound to it. After a setting has changed, this
+  // takes the flag registry's lock.
   uint8_t CodeOf(Control control) const;
 
   mutable cvar::FlagMemo<Codes> codes_;

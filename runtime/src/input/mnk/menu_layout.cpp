@@ -45,7 +45,7 @@ struct Items {
 
 std::optional<MenuViewport> FindMenuViewport(const HostCursor& cursor) {
   constexpr double kUsualAspect = 16.0 / 9.0;
-  constexpr double kRounding = 1e-6;  // of the configuration file
+  constexpr double kRounding = 1e-6;  // the configuration file rounds the aspect
   const SIZE window = cursor.client_size();
   if (window.cx <= 0 || window.cy <= 0) return std::nullopt;
   if (!FLAGS(mnk_menu_hover_game_viewport)) return Centre(window, double(window.cx) / window.cy);

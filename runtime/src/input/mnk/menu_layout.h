@@ -25,7 +25,7 @@ struct MenuPoint {
 
 // None for a window without a size.
 std::optional<MenuViewport> FindMenuViewport(const HostCursor& cursor);
-// None beside the viewport.
+// None for a pointer beside the viewport.
 std::optional<MenuPoint> MapPointerToMenuViewport(const HostCursor& cursor, POINT pointer);
 
 int MenuRowCount();

@@ -132,7 +132,8 @@ void MenuNavigation::StepByVerticalMotion() {
   motion -= motion < 0 ? -kPixelsPerRow : kPixelsPerRow;
 }
 
-// Steps that are only queued do not count: the pointer may be elsewhere before their turn comes.
+// Moves the selection that steering believes in, once a press has begun. Presses that are only
+// queued do not count: the pointer may be elsewhere before their turn comes.
 void MenuNavigation::CountPress(uint16_t button) {
   const auto count = [&](int& current, int items, uint16_t back, uint16_t forth) {
     const int step = (button == forth) - (button == back);
@@ -184,7 +185,7 @@ void MenuNavigation::OnClick() {
   click_polls_ = 0;
 }
 
-// The next poll sees it, however short it is.
+// A click lasts until the next poll has seen it, however short it is.
 void MenuNavigation::HoldClick() {
   click_is_held_ = true;
   click_polls_ = std::max(click_polls_, 1);

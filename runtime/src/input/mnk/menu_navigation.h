@@ -20,11 +20,11 @@ class MenuNavigation {
 
   MenuPointer& pointer() { return pointer_; }
 
-  // Nothing is known of the menu any more, nor of the pointer.
+  // Forgets what is known of the menu and of the pointer.
   void ResetMenuNavigation();
   // Another menu may be opening: steering waits for it, and starts from its first item.
   void OnMenuTransition();
-  // The user steers with keys, or the host takes the input.
+  // Called when the user steers with keys, or the host takes the input.
   void CancelSteering();
 
   void OnClick();
@@ -60,13 +60,13 @@ class MenuNavigation {
 
   int current_row_ = 0;
   int current_column_ = 1;
-  std::optional<Item> target_;  // that the steps lead to
+  std::optional<Item> target_;  // the item that the steps lead to
   int cooldown_polls_ = 0;
   uint32_t direct_hover_misses_ = 0;
 
   bool click_waits_for_steps_ = false;
   bool click_is_held_ = false;
-  int click_polls_ = 0;  // for which A is down, whatever the mouse does
+  int click_polls_ = 0;  // how long A stays down, whatever the mouse does
 };
 
 }  // namespace zub::input::mnk

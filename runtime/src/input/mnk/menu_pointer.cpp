@@ -56,7 +56,7 @@ void MenuPointer::PlaceVirtualCursor(VirtualCursor wanted, const MenuViewport& v
                static_cast<LONG>(std::lround(virtual_cursor_->y))};
 }
 
-// It begins where the host's cursor is, else in the middle.
+// The virtual cursor starts where the host's is, else in the middle of the viewport.
 void MenuPointer::InitVirtualCursor() {
   const std::optional<MenuViewport> viewport = FindMenuViewport(cursor_);
   if (!viewport) return position_.reset();

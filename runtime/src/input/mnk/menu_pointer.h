@@ -22,13 +22,13 @@ class MenuPointer {
   // Once for each poll. False when the cursor is outside the window.
   bool Track();
 
-  // It points at nothing until it moves or clicks again. Where the mouse happens to lie would
-  // otherwise take the selection back from the keys and the pad in every frame.
+  // The pointer points at nothing until the mouse moves or clicks again. A mouse that lies still
+  // would otherwise take the selection back from the keys and the pad in every frame.
   void PutAside() { is_aside_ = true; }
-  // False when it was not put aside.
+  // Ends that, and answers whether the pointer was put aside.
   bool TakeUp() { return std::exchange(is_aside_, false); }
 
-  // None beside the menus.
+  // Where the pointer is in the title's menus; none beside them.
   std::optional<MenuPoint> InMenu() const;
 
   // Pixels that have not become steps through a menu yet.

@@ -15,18 +15,20 @@ class MenuSteps {
   }
   bool IsPending() const { return queued_ || pulse_polls_ || gap_polls_; }
 
-  // In place of what is queued. A press that has begun is finished first: the title has seen it.
+  // Replaces the presses that are queued. One that has begun is finished first: the title has seen
+  // it.
   void Queue(uint16_t button, int count) {
     queued_button_ = button;
     queued_ = count;
   }
-  // One step that begins at once.
+  // One press that begins at once.
   void Pulse(uint16_t button) {
     button_ = button;
     pulse_polls_ = kPulsePolls;
   }
 
-  // Once for each poll, before its buttons are taken. The button of a press that begins, or 0.
+  // Called once for each poll, before its buttons are taken. Answers the button of a press that
+  // begins, or 0.
   uint16_t Advance() {
     if (gap_polls_) --gap_polls_;
     if (gap_polls_ || pulse_polls_ || !queued_) return 0;

@@ -18,12 +18,12 @@ namespace {
 using Button = ui::MouseEvent::Button;
 
 constexpr size_t kMaxKeystrokes = 256;
-constexpr int kClearTilt = INT16_MAX / 3;  // more than a worn stick has by itself
+constexpr int kClearTilt = INT16_MAX / 3;  // of a stick: a worn one tilts less by itself
 
 bool IsOurs(uint32_t user) { return user == static_cast<uint32_t>(FLAGS(mnk_user_index)); }
 bool IsOurPad(uint32_t user) { return IsOurs(user) && FLAGS(mnk_mode); }
 
-// The others are the mouse's buttons, or no keys.
+// All other codes are the mouse's buttons, or no keys.
 bool IsKeyboardKey(uint16_t code) { return code == 3 || (code >= 7 && code <= 254); }
 
 uint16_t KeyOf(Button button) {
@@ -159,7 +159,7 @@ void MnkInputDriver::OnKeyDown(ui::KeyEvent& event) {
   }
 }
 
-// For the title's menus and its chat, that is. The match has the keys that nobody takes.
+// Whether the title's menus or its chat take the keys. Keys that they do not take play the match.
 bool MnkInputDriver::TakesKeys() const {
   uint32_t key_catchers = 0;
   GetKeyCatchers(&key_catchers, nullptr);
@@ -168,7 +168,7 @@ bool MnkInputDriver::TakesKeys() const {
 
 void MnkInputDriver::OnKeyUp(ui::KeyEvent& event) {
   const std::lock_guard lock(state_mutex_);
-  // The guest has not heard of the press that became Start.
+  // The press of this Escape became Start: the guest has not heard of the key going down.
   if (event.key_code == VK_ESCAPE && std::exchange(escape_start_latch_, false)) return;
   if (has_focus_) QueueKeystroke(event, XINPUT_KEYSTROKE_KEYUP);
   keys_.Release(event.key_code);
@@ -177,11 +177,11 @@ void MnkInputDriver::OnKeyUp(ui::KeyEvent& event) {
 void MnkInputDriver::QueueKeystroke(const ui::KeyEvent& event, uint16_t flags) {
   if (!FLAGS(keyboard_passthrough) || !IsKeyboardKey(event.key_code)) return;
   const char16_t character = flags & XINPUT_KEYSTROKE_KEYDOWN ? event.character : 0;
-  // The key that opens the title's console is not to be typed into it.
+  // The key that opens the title's console must not be typed into it.
   if (character >= ' ' && character <= '~' && event.key_code != VK_OEM_3) {
     flags |= X_INPUT_KEYSTROKE_PRINTABLE;
   }
-  // A title need never ask for them.
+  // The queue is limited, since a title need never ask for keystrokes.
   if (keystrokes_.size() == kMaxKeystrokes) keystrokes_.pop_front();
   keystrokes_.push_back({.virtual_key = event.key_code,
                          .character = character,
@@ -189,7 +189,7 @@ void MnkInputDriver::QueueKeystroke(const ui::KeyEvent& event, uint16_t flags) {
                          .user_index = static_cast<uint8_t>(FLAGS(mnk_user_index))});
 }
 
-// Escape always gives the pointer back, and is never held.
+// Escape always gives the pointer back, and is never held as a control.
 void MnkInputDriver::HandleEscape() {
   menu_.ResetMenuNavigation();
   mouse_mode_ = mouse_mode_ == MouseMode::kTurnsView ? MouseMode::kGivenBack : MouseMode::kPoints;
@@ -203,7 +203,7 @@ void MnkInputDriver::ReleaseKeys() {
   start_is_due_ = escape_start_latch_ = false;
 }
 
-// Another window or an overlay takes the keyboard and the pointer.
+// Called when another window or an overlay takes the keyboard and the pointer.
 void MnkInputDriver::Interrupt() {
   if (mouse_mode_ == MouseMode::kGivenBack) mouse_mode_ = MouseMode::kPoints;
   ReleaseKeys();

@@ -25,7 +25,7 @@ namespace zub::input::mnk {
 enum class MouseMode {
   kPoints,
   kTurnsView,
-  kGivenBack,  // points, since Escape: the title gets it only after another menu
+  kGivenBack,  // Escape gave the pointer back: the view turns again only after another menu
 };
 
 class MnkInputDriver final : public InputDriver,
@@ -61,7 +61,7 @@ class MnkInputDriver final : public InputDriver,
   void NoteClientSize();
   void DetachFromWindow();
 
-  // All of these want `state_mutex_` held.
+  // `state_mutex_` is held by the callers of all that follows.
   bool HasInput() const;
   XINPUT_GAMEPAD PollMenu();
   XINPUT_GAMEPAD PollMouseLook();
@@ -73,7 +73,7 @@ class MnkInputDriver final : public InputDriver,
 
   void TakeMouseForLooking();
   void FollowKeyCatchers();
-  // After every change of what it depends on, and with every poll.
+  // Called after every change of what captures the mouse, and with every poll.
   void ApplyMouseMode();
   void ClearLookMotion();
 
@@ -88,12 +88,12 @@ class MnkInputDriver final : public InputDriver,
   Keys keys_;
   platform::RingQueue<X_INPUT_KEYSTROKE> keystrokes_;
   bool start_is_due_ = false;        // Escape gives Start for one poll
-  bool escape_start_latch_ = false;  // and no other until it is released
+  bool escape_start_latch_ = false;  // and not again until the key is up
 
   MenuNavigation menu_{*cursor_};
 
   MouseMode mouse_mode_ = MouseMode::kPoints;
-  bool turns_view_ = false;  // what has come of it
+  bool turns_view_ = false;  // whether that mode is in force
   uint32_t last_key_catcher_counter_ = 0;
   POINT look_motion_{};  // since the last poll
 };

@@ -8,7 +8,8 @@
 
 namespace zub::input::mnk {
 
-// What is typed into the title's chat may hold the keys that take the mouse, Shift above all.
+// Keys that take the mouse for looking, Shift above all, are also typed into the title's chat.
+// There they leave it alone.
 void MnkInputDriver::TakeMouseForLooking() {
   uint32_t key_catchers = 0;
   GetKeyCatchers(&key_catchers, nullptr);
@@ -17,7 +18,8 @@ void MnkInputDriver::TakeMouseForLooking() {
   ApplyMouseMode();
 }
 
-// Only changes count: between them the user may take the mouse or leave it as he likes.
+// Only a change of the key catchers changes the mode: in between, the user takes and leaves the
+// mouse as he likes.
 void MnkInputDriver::FollowKeyCatchers() {
   uint32_t mask, counter;
   if (overlay_is_open_ || !GetKeyCatchers(&mask, &counter)) return;
@@ -36,11 +38,12 @@ void MnkInputDriver::ApplyMouseMode() {
     menu_.ResetMenuNavigation();
     keys_.ReleaseMouseButtons();
     ClearLookMotion();
-    // The next menu finds the pointer in the middle, where nobody has put it.
+    // The next menu finds the pointer in the middle of the window, where the user has not put it.
     if (turns_view) menu_.pointer().PutAside();
   }
   cursor_->Capture(turns_view);
-  // Without the mouse's own counts the cursor's way is the motion, and needs room to all sides.
+  // Where the mouse's own counts are not used, the motion is the cursor's way, which needs room on
+  // all sides.
   if (turns_view && cursor_->is_captured() && !FLAGS(mnk_raw_mouse)) cursor_->Center();
 }
 

@@ -15,9 +15,9 @@ struct Stick {
 
 // Both take the motion since the last poll.
 
-// For the cursor's pixels: in proportion.
+// For motion in the cursor's pixels: tilts the stick in proportion.
 Stick DirectStick(POINT motion);
-// For the mouse's own counts: the smallest motion gets past the title's dead zone.
+// For motion in the mouse's own counts: the smallest one gets past the title's dead zone.
 Stick ShapedStick(POINT motion);
 
 }  // namespace zub::input::mnk

@@ -63,7 +63,7 @@ void SDLInputDriver::StartSdl() {
   }
   pending_events_.reserve(kEventsBetweenFlushes);
   taken_events_.reserve(kEventsBetweenFlushes);
-  // Before the pads: those that are there already are announced at once.
+  // The watch comes before the subsystem, which announces pads that are there already at once.
   SDL_AddEventWatch(SDLEventWatch, this);
   if (!gamepad_subsystem_.emplace(SDL_INIT_GAMEPAD).is_running()) {
     ZUB_ERROR(Core, "SDL: Failed to init gamecontroller subsystem: {}", SDL_GetError());
@@ -79,7 +79,7 @@ void SDLInputDriver::Close() {
   ui::Window* const window = std::exchange(window_, nullptr);
   window->DetachListener(this);
   app_context_ = nullptr;
-  // The update refers to this driver.
+  // A queued update refers to this driver, so it runs first.
   if (update_queued_) window->app_context()->RunPendingUIFunctions(false);
   SDL_RemoveEventWatch(SDLEventWatch, this);
 
@@ -172,7 +172,7 @@ bool SDLInputDriver::SDLEventWatch(void* driver, SDL_Event* event) {
 }
 
 void SDLInputDriver::EnqueueEvent(const SDL_Event& event) {
-  // Nobody wants the copies in SDL's own queue.
+  // SDL keeps a copy of each event in its own queue, which nobody reads.
   if (++watched_events_ > kEventsBetweenFlushes) {
     SDL_FlushEvents(kFirstPadEvent, kLastPadEvent);
     watched_events_ = 0;
@@ -245,7 +245,7 @@ void SDLInputDriver::OnControllerDeviceRemovedLocked(SDL_JoystickID id) {
   *slot = {};
   ZUB_INFO(Core, "SDL OnControllerDeviceRemoved: Removed at player index {}.",
            slot - slots_.data());
-  // The place may be for a pad that found none when it came.
+  // A pad that found all four slots taken may now have this one.
   int count = 0;
   SDL_JoystickID* const ids = SDL_GetGamepads(&count);
   for (const SDL_JoystickID other : std::span(ids, count)) OnControllerDeviceAddedLocked(other);

@@ -54,7 +54,7 @@ class SDLInputDriver final : public InputDriver, private ui::WindowListener {
   static bool SDLEventWatch(void* driver, SDL_Event* event);
   void EnqueueEvent(const SDL_Event& event);
 
-  // Takes the state lock for the rest of a question.
+  // Answers with the state lock held, for the rest of the guest's question.
   [[nodiscard]] std::unique_lock<StateMutex> ProcessQueuedEvents();
   void HandleControllerEventLocked(const SDL_Event& event);
   void OnControllerDeviceAddedLocked(SDL_JoystickID id);

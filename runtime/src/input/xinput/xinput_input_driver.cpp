@@ -82,7 +82,8 @@ X_RESULT XinputInputDriver::GetKeystroke(uint32_t user, uint32_t, X_INPUT_KEYSTR
   XINPUT_KEYSTROKE host;
   const X_RESULT result = get_keystroke_(user, 0, &host);
   if (result != X_ERROR_SUCCESS) return result;
-  // What was pressed before the host took the input is still released.
+  // While the host has the input, the guest still hears that a key goes up: it may have seen it
+  // pressed.
   if (!IsInputActive() && (host.Flags & XINPUT_KEYSTROKE_KEYDOWN)) return X_ERROR_EMPTY;
   *keystroke = ToGuest(host);
   return X_ERROR_SUCCESS;

@@ -39,7 +39,8 @@ class XinputInputDriver final : public InputDriver {
   // When each user was last found without a pad; 0 for never.
   std::array<std::atomic<uint64_t>, XUSER_MAX_COUNT> absent_at_ms_{};
 
-  // A pad that falls idle, or wakes, has changed for the guest, though not for the library.
+  // While the host has the input, the guest sees an idle pad. Each such switch is a change to the
+  // guest, which the library's packet numbers do not count.
   std::atomic<bool> was_active_ = true;
   std::atomic<uint32_t> activity_changes_ = 0;
 };

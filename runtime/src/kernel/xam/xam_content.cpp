@@ -21,7 +21,7 @@ using system::xam::ContentRecordFromData;
 using system::xam::XCONTENT_DATA;
 using system::xam::XCONTENT_RECORD;
 
-// The low bits of the flags.
+// How a package is opened: the low bits of the call's flags.
 enum class Creation : uint32_t {
   kCreateNew = 1,
   kCreateAlways = 2,
@@ -37,7 +37,7 @@ system::xam::ContentPackageStore& Store() { return *KernelState::Shared()->conte
 
 std::string_view TextOf(MappedPtr<char> text) { return text ? text.get() : ""; }
 
-// The guest's may be aligned to four bytes only.
+// The record is copied, since the guest's may be aligned to four bytes only.
 XCONTENT_RECORD CopyOfRecord(MappedPtr<void> guest_record) {
   XCONTENT_RECORD record;
   std::memcpy(&record, guest_record.get(), sizeof(record));

@@ -60,8 +60,8 @@ bool Repeat(XSocket& socket, const Datagram& datagram, const SocketAddress& rece
   return true;
 }
 
-// A host in the house has heard what was broadcast to his own port. One on this machine has another
-// port than this copy.
+// For a host behind this player's own public address. One in the house has heard what was broadcast
+// to its own port. One on this machine has another port than this copy of the program.
 bool RepeatToNeighbour(XSocket& socket, const Datagram& datagram, uint16_t port) {
   const SocketAddress& destination = datagram.destination;
   bool is_sent = false;
@@ -122,25 +122,25 @@ SocketAddress LeadToPeer(const SocketAddress& destination) {
       IsBroadcastLike(destination.address)) {
     return destination;
   }
-  SocketAddress native = destination;
-  // Few routers turn a packet for their own public address back.
+  SocketAddress host_side = destination;
+  // Few routers send a packet for their own public address back into the house.
   if (FLAGS(xlive_web_bridge_loopback_same_public_ip) && IsPublicAddress(destination.address)) {
-    native.address = kLoopbackAddress;
+    host_side.address = kLoopbackAddress;
   }
-  const uint32_t offset = moved_ports.OffsetOf(native.address);
+  const uint32_t offset = moved_ports.OffsetOf(host_side.address);
   if (destination.port + offset <= UINT16_MAX) {
-    native.port += offset;
+    host_side.port += offset;
   } else if (static Once once; once.Take()) {
     ZUB_WARN(Sys,
              "XLive web bridge cannot rewrite loopback System Link port {} with offset {}; native "
              "port exceeds 65535",
              destination.port, offset);
   }
-  if (native.address != destination.address || native.port != destination.port) {
+  if (host_side.address != destination.address || host_side.port != destination.port) {
     ZUB_PACKET_LOG("XLive web bridge rewrote {}:{} to {}:{}", FormatIpv4(destination.address),
-                   destination.port, FormatIpv4(native.address), native.port);
+                   destination.port, FormatIpv4(host_side.address), host_side.port);
   }
-  return native;
+  return host_side;
 }
 
 void BridgeBroadcast(XSocket& socket, const Datagram& datagram) {
@@ -150,7 +150,7 @@ void BridgeBroadcast(XSocket& socket, const Datagram& datagram) {
     ZUB_INFO(Sys, "XLive web bridge saw System Link probe to {}:{} broadcast_socket={}",
              FormatIpv4(destination.address), destination.port, socket.broadcast_requested());
   }
-  // Of a socket that may broadcast, every datagram counts as one.
+  // On a socket that may broadcast, every datagram counts as a broadcast.
   if (!socket.broadcast_requested() && !IsBroadcastLike(destination.address)) return;
 
   if (const auto sessions = GetBroadcastBridgeSessions()) {

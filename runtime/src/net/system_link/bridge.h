@@ -14,14 +14,14 @@ namespace zub::system {
 struct Datagram {
   std::span<const uint8_t> data;
   uint32_t flags;
-  SocketAddress destination;  // the title's own
+  SocketAddress destination;  // as the title gave it
 };
 
 // Where the peer at the title's destination really listens.
 SocketAddress LeadToPeer(const SocketAddress& destination);
 
-// After the datagram has been sent. Before a search's first list of sessions, it is kept until that
-// comes.
+// Called after the datagram itself has been sent. While a search has no list of sessions yet, the
+// datagram is kept until the first one comes.
 void BridgeBroadcast(XSocket& socket, const Datagram& datagram);
 
 }  // namespace zub::system

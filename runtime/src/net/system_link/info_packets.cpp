@@ -20,7 +20,7 @@ namespace lan = title::lan;
 
 using InfoValues = std::map<std::string_view, std::string_view>;
 
-// With three such texts an answer stays below a kilobyte.
+// An answer holds three texts, and stays below a kilobyte with them.
 constexpr size_t kLongestText = 128;
 
 std::string_view TextOf(std::span<const uint8_t> payload) {
@@ -52,7 +52,8 @@ std::string_view LookupInfoValue(const InfoValues& values, std::string_view key)
   return found != values.end() ? found->second : "";
 }
 
-// It must not bring keys of its own.
+// The value for a key of an answer. The text comes from a stranger, who could put further keys into
+// it by a backslash.
 std::string InfoText(const std::string& text, std::string fallback) {
   if (text.empty()) return fallback;
   std::string safe = web::Printable(text.substr(0, kLongestText));
@@ -135,7 +136,7 @@ void CorrectHostAddress(std::span<uint8_t> payload, uint32_t sender) {
   const std::string_view text = TextOf(payload);
   if (!text.starts_with(lan::kAnswerHeader)) return;
   const std::string label = fmt::format("\\{}\\", lan::kHostAddress);
-  const std::string address = fmt::format("{0:08x}{0:08x}", sender);  // the record begins with two
+  const std::string address = fmt::format("{0:08x}{0:08x}", sender);  // a record has two addresses
   const size_t key = text.find(label);
   if (key == text.npos || text.size() - key < label.size() + address.size()) return;
   std::ranges::copy(address, payload.begin() + key + label.size());

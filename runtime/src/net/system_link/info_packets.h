@@ -20,7 +20,8 @@ std::optional<SessionAdvert> ParseInfoResponse(std::span<const uint8_t> payload)
 // The answer that the session's host would give from `host`.
 std::vector<uint8_t> BuildInfoResponse(const XLiveWebSession& session, const SocketAddress& host);
 
-// An answer says where its host was when the match began. Where it comes from, the host is now.
+// An answer names the address that its host had when the match began. The host's address may have
+// changed since: `sender`, where the answer comes from, takes its place.
 void CorrectHostAddress(std::span<uint8_t> payload, uint32_t sender);
 
 }  // namespace zub::system

@@ -13,7 +13,7 @@ namespace {
 
 using Clock = std::chrono::steady_clock;
 
-// A search asks more often, and so keeps its list up to date.
+// Whoever asks for the list after a longer pause than this begins another search.
 constexpr auto kLongestPause = std::chrono::seconds(1);
 
 struct BroadcastBridgeCache {
@@ -70,14 +70,16 @@ std::shared_ptr<const SessionList> GetBroadcastBridgeSessions() {
     ZUB_PACKET_LOG("XLive web bridge using cached {} System Link session(s)", sessions->size());
     return sessions;
   }
-  if (cache.refreshing || (cache.sessions && client.IsInSession())) return cache.sessions;
-  if (is_from_before || age >= lifetime + kLongestPause) cache.sessions = nullptr;
+  if (cache.sessions && client.IsInSession()) return cache.sessions;
+  if (is_from_before) cache.sessions = nullptr;
+  if (cache.refreshing) return cache.sessions;
+  if (age >= lifetime + kLongestPause) cache.sessions = nullptr;
   cache.refreshing = client.RunInBackground(
       [is_first = !cache.sessions] { RefreshBroadcastBridgeSessions(is_first); });
   return cache.sessions;
 }
 
-// The search for the first list is in the queue before it.
+// The search for the first list stands in the worker's queue before this job.
 void WhenSessionsAreListed(std::function<void(const SessionList&)> action) {
   XLiveWebClient::Get().RunInBackground([action = std::move(action)] {
     BroadcastBridgeCache& cache = Cache();

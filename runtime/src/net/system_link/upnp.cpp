@@ -17,15 +17,17 @@ namespace zub::system {
 namespace {
 
 using Clock = Worker::Clock;
+using WallClock = std::chrono::system_clock;  // goes on while the machine sleeps, as leases do
 
 constexpr int64_t kLongestShutdownMillis = 2000;
 // The machine's address is looked at often. The router is asked when that has changed, and now and
-// then: it may have restarted, and another machine may have given the port back. It keeps no
-// mapping for long that nobody renews, for it may refuse to take one back from an address that is
-// gone.
+// then: it may have restarted, and what it refuses it may give later.
 constexpr auto kAddressPeriod = std::chrono::seconds(2);
-constexpr auto kRouterPeriod = std::chrono::seconds(10);
-constexpr auto kLease = std::chrono::seconds(30);
+constexpr auto kRetryPeriod = std::chrono::seconds(10);
+constexpr auto kRenewalPeriod = std::chrono::minutes(1);
+// A router may refuse to take a mapping back from an address that is gone, so it must end by itself
+// soon. But each renewal is work for it, and a line in its log.
+constexpr auto kLease = std::chrono::minutes(2);
 
 struct Mapping {
   // However often the router is asked, the log says it once.
@@ -36,7 +38,7 @@ struct Mapping {
 
   std::string client;  // the address that this run has mapped the port to, if it has
   std::string complaint;
-  Clock::time_point next_look = Clock::time_point::min();
+  WallClock::time_point next_look;
 };
 
 std::optional<Clock::duration> KeepPortsMapped();
@@ -66,11 +68,20 @@ void ExplainTakenPort(uint16_t port, std::string_view holder, Mapping& mapping) 
   mapping.Complain(fmt::format(kText, port, holder, FLAGS(systemlink_port_offset) + 1000));
 }
 
-void AddUpnpUdpMapping(uint16_t port, const std::string& client, Mapping& mapping) {
+// Answers whether the port leads to this machine.
+bool AddUpnpUdpMapping(uint16_t port, const std::string& client, Mapping& mapping) {
+  if (client.empty()) {
+    mapping.Complain(fmt::format(
+        "System Link UPnP could not detect a local IPv4 address for UDP port {}", port));
+    return false;
+  }
   platform::PortMapper& router = State().router;
   const std::string holder = router.FindClient(port);
   if (!holder.empty() && holder != client) {
-    if (holder != mapping.client) return ExplainTakenPort(port, holder, mapping);
+    if (holder != mapping.client) {
+      ExplainTakenPort(port, holder, mapping);
+      return false;
+    }
     router.Remove(port);
   }
   const platform::PortMapper::Outcome outcome =
@@ -78,25 +89,26 @@ void AddUpnpUdpMapping(uint16_t port, const std::string& client, Mapping& mappin
   const bool is_taken = outcome.error == platform::PortMapper::kPortIsTaken;
   if (outcome.succeeded) {
     mapping.complaint.clear();
-    if (std::exchange(mapping.client, client) == client) return;
-    ZUB_INFO(Sys, "System Link UPnP mapped UDP {} -> {}:{}", port, client, port);
+    if (std::exchange(mapping.client, client) != client) {
+      ZUB_INFO(Sys, "System Link UPnP mapped UDP {} -> {}:{}", port, client, port);
+    }
   } else if (is_taken && !mapping.client.empty() && mapping.client != client) {
-    mapping.next_look = Clock::now();
     mapping.Complain(fmt::format(
         "The router still forwards UDP port {} to {}, which was this machine's address. Until it "
-        "forgets that, in half a minute, players elsewhere will not reach a match that is hosted "
-        "here.",
+        "forgets that, in two minutes or when it restarts, players elsewhere will not reach a "
+        "match that is hosted here.",
         port, mapping.client));
   } else if (is_taken) {
-    // Not every router says whose it is.
+    // Not every router says to which machine the port leads.
     ExplainTakenPort(port, "another machine", mapping);
   } else if (FLAGS(systemlink_upnp_log)) {
     mapping.Complain(fmt::format("System Link UPnP failed to map UDP port {} to {}: 0x{:08X}", port,
                                  client, outcome.error));
   }
+  return outcome.succeeded;
 }
 
-// One that leads to another machine by now is that machine's.
+// A mapping that leads to another machine by now belongs to that machine, and stays.
 void RemoveUpnpUdpMapping(uint16_t port, const Mapping& mapping) {
   platform::PortMapper& router = State().router;
   if (mapping.client.empty()) return;
@@ -127,24 +139,20 @@ std::optional<Clock::duration> KeepPortsMapped() {
   const std::optional<uint32_t> address = platform::FindLocalAddress();
   const std::string client = address ? FormatIpv4(*address) : "";
   const bool has_moved = std::exchange(state.client, client) != client;
-  const Clock::time_point now = Clock::now();
+  const WallClock::time_point now = WallClock::now();
   for (const uint16_t port : wanted) {
     Mapping& mapping = state.mappings[port];
-    if (!has_moved && now < mapping.next_look) continue;
-    mapping.next_look = now + kRouterPeriod;
-    if (!client.empty()) {
-      AddUpnpUdpMapping(port, client, mapping);
-    } else {
-      mapping.Complain(fmt::format(
-          "System Link UPnP could not detect a local IPv4 address for UDP port {}", port));
-    }
+    const bool is_due = mapping.next_look <= now || mapping.next_look > now + kRenewalPeriod;
+    if (!has_moved && !is_due) continue;
+    const bool is_mapped = AddUpnpUdpMapping(port, client, mapping);
+    mapping.next_look = now + (is_mapped ? kRenewalPeriod : kRetryPeriod);
   }
   return kAddressPeriod;
 }
 
 }  // namespace
 
-UpnpMapping::UpnpMapping(uint16_t native_port) : port_(native_port) {
+UpnpMapping::UpnpMapping(uint16_t host_port) : port_(host_port) {
   {
     const std::lock_guard lock(State().mutex);
     State().shares.insert(port_);
@@ -155,7 +163,7 @@ UpnpMapping::UpnpMapping(uint16_t native_port) : port_(native_port) {
 UpnpMapping::~UpnpMapping() {
   {
     const std::lock_guard lock(State().mutex);
-    // At the end of the program there is none left.
+    // ShutdownUpnpMappings takes all shares, also those of sockets that are still open.
     const auto share = State().shares.find(port_);
     if (share != State().shares.end()) State().shares.erase(share);
   }

@@ -8,7 +8,7 @@ namespace zub::system {
 
 class UpnpMapping {
  public:
-  explicit UpnpMapping(uint16_t native_port);
+  explicit UpnpMapping(uint16_t host_port);
   ~UpnpMapping();
   UpnpMapping(const UpnpMapping&) = delete;
   UpnpMapping& operator=(const UpnpMapping&) = delete;

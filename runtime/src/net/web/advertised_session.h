@@ -12,14 +12,14 @@ namespace zub::system::web {
 // The base64 texts of user-data records, by their ids.
 using UserData = std::map<uint32_t, std::string>;
 
-// Only its host tells this of a session.
+// What only the host tells the service of a session.
 struct Hosting {
   std::string title;
   uint32_t media_id = 0;
   uint32_t version = 0;
   std::string address;  // the machine's public one
   uint16_t port = 0;
-  uint32_t flags = 0;             // the title's
+  uint32_t flags = 0;             // as the title gave them
   uint32_t advertised_flags = 0;  // what the service is told instead
   uint32_t public_slots = 0;
   uint32_t private_slots = 0;

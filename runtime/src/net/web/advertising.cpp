@@ -61,10 +61,10 @@ struct Advert {
     return Conclude(line.Post(label, line.SessionPath(id, rest), body));
   }
 
-  // Whether the service has taken it. Of an own session that it does not find, it may have
-  // forgotten the player.
+  // Whether the service has taken what it was told. A service that does not find a session of this
+  // player may have forgotten the player too.
   bool Conclude(const HttpResponse& response) const {
-    if (response.status == kHttpNotFound && wanted.hosting) line.ForgetRegistration();
+    if (response.status == kHttpNotFound && wanted.hosting) line.DoubtRegistration();
     return response.succeeded();
   }
 
@@ -92,7 +92,7 @@ bool TellHosting(Advert& advert) {
 
   const Line& line = advert.line;
   if (standing) line.Ask("session delete", "DELETE", line.SessionPath(advert.id));
-  // Until the service answers, something may stand there.
+  // Until the service answers, the session may exist there or not.
   advert.standing = {.hosting = Hosting()};
   body.update({{"hostAddress", wanted.address},
                {"macAddress", FormatMacAddress(DerivedHardwareAddress(line.player().xuid))},
@@ -103,7 +103,7 @@ bool TellHosting(Advert& advert) {
                {"version", fmt::format("{:08X}", wanted.version)},
                {"xuid", IdText(line.player().xuid)}});
   const HttpResponse response = line.Post("session create", line.TitlePath("sessions"), body);
-  if (response.status / 100 == 4) standing.reset();  // it has refused
+  if (response.status / 100 == 4) standing.reset();  // refused: there is no session
   if (!response.succeeded()) return false;
   std::string flags = fmt::format("{:08X}", wanted.flags);
   if (wanted.advertised_flags != wanted.flags) {
@@ -138,7 +138,7 @@ Json XuidsOf(const Members& members) {
   return xuids;
 }
 
-// Nobody is announced twice.
+// Tells the service only of members who have come or gone, so that nobody is announced twice.
 bool TellMembers(Advert& advert) {
   const Members& wanted = advert.wanted.members;
   Members& standing = advert.standing.members;
@@ -211,7 +211,7 @@ bool TellQosData(Advert& advert) {
   return true;
 }
 
-// Of another machine's session only this player takes leave.
+// Deletes an own session from the service. In another machine's session, only this player leaves.
 bool TakeBack(const Line& line, uint64_t id, const AdvertisedSession& standing) {
   if (!standing.hosting && !standing.members.contains(line.player().xuid)) return true;
   const HttpResponse response = standing.hosting
@@ -223,7 +223,7 @@ bool TakeBack(const Line& line, uint64_t id, const AdvertisedSession& standing) 
   return true;
 }
 
-// False when something is left there that should not be.
+// Takes back the sessions that are not wanted any more. False when the service still has one.
 bool TakeBackTheRest(const Line& line, const AdvertisedSessions& wanted) {
   AdvertisedSessions& standing = State().standing;
   const auto is_wanted = [&](const auto& session) { return wanted.contains(session.first); };
@@ -233,7 +233,8 @@ bool TakeBackTheRest(const Line& line, const AdvertisedSessions& wanted) {
   return std::ranges::all_of(standing, is_wanted);
 }
 
-// False when something is left to do. What is refused stops nothing else.
+// False when the service still has to be told something. A session that it refuses does not hold up
+// the others.
 bool TellEverything(const Line& line) {
   XLiveWebClientState& state = State();
   const AdvertisedSessions wanted = SessionsToAdvertise();
@@ -247,7 +248,7 @@ bool TellEverything(const Line& line) {
   return state.standing == wanted;
 }
 
-// A service that has lost a session has lost its player too.
+// A service that has lost a session has forgotten the player who hosts it, too.
 void LookForSessions(const Line& line, const AdvertisedSessions& wanted) {
   for (auto& [id, session] : State().standing) {
     if (!session.hosting || !wanted.contains(id)) continue;
@@ -261,15 +262,16 @@ void LookForSessions(const Line& line, const AdvertisedSessions& wanted) {
   }
 }
 
-// Who plays at another machine's has nothing there but himself. Of several players behind one
-// address, the service names one.
+// Whether the service still knows a player who is in another machine's session: he has no session
+// of his own to look for. Of several players behind one public address the service names one, and
+// may have forgotten the others.
 void LookForPlayer(const Line& line) {
   const Json address = {{"hostAddress", FormatIpv4(State().known_public_address)}};
   const HttpResponse response = line.Post("player find", "players/find", address);
   const std::optional<XLiveWebPlayer> found = ParsePlayerRecord(ParseJson(response.body));
-  const bool is_forgotten = response.status == kHttpNotFound;
-  if (is_forgotten || (found && found->xuid != line.player().xuid)) line.ForgetRegistration();
-  if (!is_forgotten) return;
+  if (found && found->xuid != line.player().xuid) line.DoubtRegistration();
+  if (response.status != kHttpNotFound) return;
+  line.ForgetRegistration();
   for (auto& [id, session] : State().standing) {
     if (!session.hosting) session = {};
   }
@@ -306,7 +308,10 @@ std::optional<Clock::duration> Advertise() {
   } else if (state.is_away) {
     return NextLook() - Clock::now();
   }
-  const bool is_told = !state.is_away && line.Connect() && TellEverything(line);
+  // Who switches the client off wants nothing listed.
+  const bool is_told =
+      !state.is_away && (FLAGS(xlive_web_enabled) ? line.Connect() && TellEverything(line)
+                                                  : TakeBackTheRest(line, {}));
   const bool is_over = is_told || (wanted.empty() && state.standing.empty());
   if (is_over && !is_playing) return std::nullopt;
   return NextLook() - Clock::now();
@@ -332,7 +337,7 @@ bool XLiveWebClient::PruneStaleSessions(bool all_of_public_address) {
   if (!line.Connect() || !DeleteStaleSessions(line, all_of_public_address, "stale session prune")) {
     return false;
   }
-  // A match that goes on is not stale.
+  // The session that is being played may be among the deleted ones: the worker makes it again.
   State().looked_at = Clock::time_point();
   State().worker.Wake();
   return true;
@@ -348,7 +353,7 @@ bool XLiveWebClient::Shutdown() {
     std::erase_if(state.notes.sessions,
                   [&](const auto& each) { return !keeps_own || !each.second.hosting; });
   }
-  // All of that time is for trying, whatever the service was like before.
+  // The whole time is used for trying, even when the service counted as away.
   const Line line;
   const Clock::time_point deadline = Clock::now() + kLongestShutdown;
   state.deadline = deadline;

@@ -14,6 +14,7 @@ namespace web {
 namespace {
 
 constexpr uint32_t kShortestTimeoutMillis = 100;
+constexpr auto kDoubtPeriod = std::chrono::minutes(1);
 constexpr uint64_t kMachineIdBase = 0xFA00000000000000;
 
 std::string NormalizeApiAddress(std::string_view text) {
@@ -36,8 +37,8 @@ std::string WithStatus(std::string_view text, uint32_t status) {
   return status ? fmt::format("{} (HTTP {})", text, status) : std::string(text);
 }
 
-// A request that its own thread gave up says nothing about the service, which the end of the
-// program is still going to need.
+// Whether the request failed because its own thread has to end. That says nothing about the
+// service, which must not count as away: the program's end still needs it.
 bool WasGivenUp(uint32_t status) { return status == 0 && platform::IsEnding(); }
 
 bool MarkUnavailable(std::string_view label, uint32_t status) {
@@ -53,8 +54,8 @@ bool MarkUnavailable(std::string_view label, uint32_t status) {
   return false;
 }
 
-// The service is there, but refuses this. It may be tried again and again: the log has it once,
-// until the answer changes.
+// For a request that a working service refuses. It may be tried again and again, so the log has it
+// once, until the answer changes.
 void WarnRequestFailure(std::string_view label, std::string request, uint32_t status) {
   constexpr size_t kMostRefusals = 256;
   XLiveWebClientState& state = State();
@@ -72,7 +73,7 @@ bool IsFromGateway(uint32_t status) { return status >= 502 && status <= 504; }
 HttpResponse PerformHttpRequest(const char* method, std::string_view path, std::string_view body,
                                 std::string_view content_type) {
   using std::chrono::milliseconds;
-  // Once for the connection, and once for the answer.
+  // The setting's time counts once for the connection, and once for the answer.
   const milliseconds timeout =
       2 * milliseconds(std::max(FLAGS(xlive_web_timeout_ms), kShortestTimeoutMillis));
   const auto left = std::chrono::floor<milliseconds>(State().deadline.load() - Clock::now());
@@ -90,7 +91,8 @@ std::string TextOf(const Json& body) {
   return body.dump(-1, ' ', false, Json::error_handler_t::replace);
 }
 
-// Nobody waits for a service that is away: the client's own thread looks whether it is back.
+// Nobody waits for a service that is away: the caller fails at once, and the client's own thread
+// looks whether the service is back.
 bool LeaveToWorker() {
   XLiveWebClientState& state = State();
   state.last.Store(state.last.Load().http_status, "waiting before retry");
@@ -126,8 +128,9 @@ bool Line::Connect() const {
   if (state.is_away) return LeaveToWorker();
   const Turn turn;
   if (!turn) return false;
-  if (state.is_away) return LeaveToWorker();  // since this thread has begun to wait
-  // In another network it has another public address too.
+  if (state.is_away) return LeaveToWorker();  // it failed while this thread waited for its turn
+  // A machine that has moved to another network has another public address too, and registers
+  // again.
   const uint32_t address = LocalIPv4Address();
   if (std::exchange(state.local_address, address) != address) state.registered.reset();
   return (state.registered == player_ && FLAGS(xlive_web_enabled)) || Probe();
@@ -140,6 +143,7 @@ bool Line::Probe() const {
   if (!FLAGS(xlive_web_enabled)) {
     state.registered.reset();
     state.last.Store(0, "disabled");
+    state.is_away = false;  // or nothing that stands there would be taken back
     return false;
   }
   return AskPublicAddress() && (state.registered == player_ || Register());
@@ -148,6 +152,15 @@ bool Line::Probe() const {
 void Line::ForgetRegistration() const {
   const Turn turn;
   if (turn) State().registered.reset();
+}
+
+void Line::DoubtRegistration() const {
+  XLiveWebClientState& state = State();
+  const Turn turn;
+  const Clock::time_point now = Clock::now();
+  if (!turn || now - state.doubted_at < kDoubtPeriod) return;
+  state.doubted_at = now;
+  state.registered.reset();
 }
 
 bool Line::AskPublicAddress() const {
@@ -211,7 +224,7 @@ HttpResponse Line::Ask(std::string_view label, const char* method, std::string_v
   } else if (response.status == 0 || IsFromGateway(response.status)) {
     MarkUnavailable(label, response.status);
   } else if (response.status != kHttpNotFound || FLAGS(xlive_web_log_requests)) {
-    // That there is no such thing is an answer.
+    // "Not found" is an answer and no refusal.
     WarnRequestFailure(label, request, response.status);
   }
   return response;

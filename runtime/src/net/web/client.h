@@ -79,7 +79,7 @@ struct XLiveWebClientState {
   std::atomic<uint64_t> advertised_session_id{0};  // the last that was hosted or joined
   std::atomic<Clock::time_point> left_session_at{};
   std::atomic<bool> is_away{false};  // the service, from a failure until it registers the player
-  std::atomic<Clock::time_point> looked_at{};                         // whether it is as it should
+  std::atomic<Clock::time_point> looked_at{};                         // at what the service has
   std::atomic<Clock::time_point> deadline{Clock::time_point::max()};  // of every request
 
   // These belong to the thread whose turn it is. Not a plain mutex: a thread that waits for its
@@ -87,6 +87,7 @@ struct XLiveWebClientState {
   const std::unique_ptr<thread::Mutant> turn = thread::Mutant::Create(false);
   platform::HttpClient http{"Quorvyn XLive/0.1"};
   std::optional<Player> registered;
+  Clock::time_point doubted_at;  // whether the service still knows him
   uint32_t local_address = 0;
   std::string public_address;
   bool is_outage_logged = false;
@@ -104,8 +105,9 @@ struct XLiveWebClientState {
 
 XLiveWebClientState& State();
 
-// Whoever asks the service waits for it, and has it for one request: others may ask between two of
-// his. A thread may take it again while it has it. One that has to end gets none.
+// The right to ask the service, which one thread at a time has, for one request: others may ask
+// between two of its requests. A thread may take a second turn within its own. A thread that has to
+// end gets none.
 class Turn {
  public:
   Turn();
@@ -132,6 +134,8 @@ class Line {
   bool Probe() const;
   // The next Connect registers the player anew.
   void ForgetRegistration() const;
+  // The same, but once a minute: for signs that may mean something else, and then stay.
+  void DoubtRegistration() const;
 
   // The path is relative to the service's address. Records what becomes of the request: one that
   // gets no answer means that the service is away. While it is, no request is sent.
@@ -142,7 +146,7 @@ class Line {
 
   std::string TitlePath(std::string_view rest) const;
   std::string SessionPath(uint64_t session_id, std::string_view rest = "") const;
-  // These alone have the session's id in lower case.
+  // Only the paths for connection data have the session's id in lower case.
   std::string QosPath(uint64_t session_id) const;
 
  private:
@@ -154,7 +158,7 @@ class Line {
 
 inline constexpr uint32_t kHttpNotFound = 404;
 
-// Stands for the address of a network adapter.
+// Made from the player's id, in place of the address of a network adapter.
 MacAddress DerivedHardwareAddress(uint64_t xuid);
 inline constexpr MacAddress kAnonymousHardwareAddress = {0x02, 'Q', 'X', '4', 0x00, 0x01};
 

@@ -8,11 +8,12 @@
 namespace zub::system::web {
 namespace {
 
-// What a stranger's session may hold is handed on to the title, in the console's memory.
+// A stranger's session may bring any amount of properties, and the title gets them in the console's
+// memory.
 constexpr size_t kMostPropertyBytes = 8 << 10;
 constexpr size_t kPropertyHeaderBytes = 24;
 
-// A record without one gets that of the xuid.
+// A record without a hardware address gets the one that is derived from the xuid.
 std::optional<MacAddress> MacAddressField(const Json& record, uint64_t xuid) {
   return ParseMacAddressText(
       JsonTextField(record, "macAddress", FormatMacAddress(DerivedHardwareAddress(xuid))));

@@ -8,7 +8,7 @@
 
 namespace zub::system::web {
 
-// Nothing without an id and an address.
+// Nothing for a record that lacks an id or an address.
 std::optional<XLiveWebSession> ParseSessionRecord(const Json& record);
 std::optional<XLiveWebPlayer> ParsePlayerRecord(const Json& record);
 

@@ -10,7 +10,7 @@ using namespace web;
 
 namespace {
 
-// Whoever joins it announces its host too.
+// Keeps who hosts a session that was found: a player who joins it announces the host as well.
 void NoteHostOf(const XLiveWebSession& session) {
   constexpr size_t kMostHosts = 1024;
   if (!session.id() || !session.xuid) return;
@@ -20,7 +20,7 @@ void NoteHostOf(const XLiveWebSession& session) {
   notes.session_hosts[session.id()] = session.xuid;
 }
 
-// A session need not have any.
+// A session that has no properties is left without.
 void FetchSessionProperties(const Line& line, XLiveWebSession& session) {
   if (!session.id()) return;
   const HttpResponse response =

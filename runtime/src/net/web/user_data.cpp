@@ -15,7 +15,7 @@ struct RecordHeader {
   uint32_t id;  // little-endian, unlike the value
   UserDataType type;
   uint8_t reserved[7];
-  std::array<uint8_t, 8> value;  // of a payload, the beginning
+  std::array<uint8_t, 8> value;  // the first bytes of a payload
 };
 static_assert(sizeof(RecordHeader) == 20);
 

@@ -26,10 +26,11 @@ std::string EncodeWordUserData(uint32_t id, UserDataType type, uint32_t value);
 std::string EncodeUnicodeUserData(uint32_t id, std::string_view text);
 
 std::optional<XLiveWebSessionProperty> DecodeUserDataRecord(std::string_view text);
-// Strangers have written it, and it must stay on its line in the log: with a question mark for each
-// control character.
+// The text with a question mark for each control character: strangers have written it, and it must
+// stay on its line in the log.
 std::string Printable(std::string text);
-// Up to the terminator, printable, and with a question mark for what is not ASCII.
+// The text up to its terminator, printable, with a question mark for each character that is not
+// ASCII.
 std::string Utf16BeToAscii(std::span<const uint8_t> bytes);
 
 }  // namespace zub::system::web

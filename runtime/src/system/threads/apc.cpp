@@ -22,8 +22,8 @@ uint32_t ApcListHead(uint32_t thread_address, ProcessorMode mode) {
   return thread_address + static_cast<uint32_t>(offsetof(KTHREAD, apc_lists) + mode * 8);
 }
 
-// Under the lock of the record's thread.
-bool LinkGuestApc(KAPC* apc, uint32_t system_argument1, uint32_t system_argument2) {
+// The lock is that of the record's thread.
+bool LinkGuestApcLocked(KAPC* apc, uint32_t system_argument1, uint32_t system_argument2) {
   memory::Memory& memory = *memory::Memory::Active();
   const uint32_t thread_address = apc->thread;
   if (!memory.TranslateVirtual<KTHREAD>(thread_address)->apc_queueable || apc->inserted) {
@@ -69,7 +69,7 @@ bool InsertGuestApc(KAPC* apc, uint32_t system_argument1, uint32_t system_argume
   if (!apc->thread) return false;
   auto* thread = memory::Memory::Active()->TranslateVirtual<KTHREAD>(apc->thread);
   const GuestSpinLockGuard lock(context, &thread->apc_lock);
-  return LinkGuestApc(apc, system_argument1, system_argument2);
+  return LinkGuestApcLocked(apc, system_argument1, system_argument2);
 }
 
 }  // namespace zub::kernel::xboxkrnl
@@ -97,7 +97,7 @@ void XThread::EnqueueApc(uint32_t normal_routine, uint32_t normal_context, uint3
     GuestThreadState* const caller = GuestThreadState::Current();
     const GuestSpinLockGuard lock(*(caller ? caller : thread_state_.get())->context(),
                                   &Record()->apc_lock, caller != nullptr);
-    queued = kernel::xboxkrnl::LinkGuestApc(apc, argument1, argument2);
+    queued = kernel::xboxkrnl::LinkGuestApcLocked(apc, argument1, argument2);
   }
   if (!queued) {
     GuestMemory()->FreeKernelMemory(address);

@@ -28,7 +28,7 @@ uint64_t OwnerOf(const XCONTENT_RECORD& record, uint64_t caller) {
   return record.xuid == 0 || record.xuid == kCallersXuid ? caller : record.xuid.value();
 }
 
-// Those that a record can name.
+// The names of packages in the folder, as far as a record can hold them.
 std::vector<std::string> PackageNames(const std::filesystem::path& type_folder) {
   std::vector<std::string> names;
   std::error_code error, ignored;
@@ -182,7 +182,7 @@ X_RESULT ContentPackageStore::ReplacePackage(std::string_view root_name, uint64_
 
 // Null when the package is half a save, and the disk does not let the whole one come back.
 std::shared_ptr<SavedFolder> ContentPackageStore::SavesOfLocked(const PackagePlace& place) {
-  // It may be open under another root name.
+  // The package may be open under another root name.
   for (const auto& package : open_packages_) {
     if (package->place() == place) return package->saves();
   }
@@ -219,7 +219,7 @@ X_RESULT ContentPackageStore::OpenPackage(std::string_view root_name, uint64_t x
   if (!place || !place->HasPackage()) return X_ERROR_FILE_NOT_FOUND;
   const auto saves = SavesOfLocked(*place);
   if (!saves) return X_ERROR_ACCESS_DENIED;
-  // It may have been another copy's that was not completed.
+  // The package may have been another copy's that was not completed, and is gone then.
   if (!place->HasPackage()) return X_ERROR_FILE_NOT_FOUND;
   MountLocked(root_name, *place, saves, std::make_shared<SavedFolder::Writer>());
   return X_ERROR_SUCCESS;
@@ -288,7 +288,7 @@ void ContentPackageStore::FinishSaves() {
 
 void ContentPackageStore::NoteCutOff() { cut_off_millis_ = TitleMillis(); }
 
-// Stands still once the title is cut off.
+// The title's time, which stands still once the title is cut off.
 uint64_t ContentPackageStore::TitleMillis() const {
   return std::min(thread::TickCountMillis(), cut_off_millis_.load());
 }

@@ -68,7 +68,8 @@ std::filesystem::path PackagePlace::BackupsFolder(const std::filesystem::path& c
 }
 
 std::optional<PackagePlace> PackagePlace::OfBackup(const std::filesystem::path& backup) {
-  // 16, 8 and 8 digits, with a dash behind each. A dot in front means that it does not count.
+  // 16, 8 and 8 digits, with a dash behind each. A dot in front marks a backup that is incomplete,
+  // and never put back.
   std::string text = backup.filename();
   if (text.starts_with('.')) text.erase(0, 1);
   if (text.size() <= 35) return std::nullopt;

@@ -134,7 +134,7 @@ void D3D12ImmediateDrawer::WaitForDraws() {
   static_cast<D3D12Presenter*>(presenter())->WaitForUISubmissionFromUIThread(current_submission_);
 }
 
-// The next presenter counts its submissions from the start.
+// Forgets the submissions of this presenter: the next one counts its own from the start.
 void D3D12ImmediateDrawer::DetachFromPresenter() {
   WaitForDraws();
   for (D3D12ImmediateTexture* texture : textures_) texture->last_use = 0;
@@ -315,7 +315,7 @@ bool D3D12ImmediateDrawer::BindTexture(ID3D12Resource* texture) {
     ID3D12DescriptorHeap* const heaps[] = {view_pool_.GetCurrentPageHeap(), sampler_heap_.Get()};
     command_list().SetDescriptorHeaps(std::size(heaps), heaps);
     bound_.view_heap = heap;
-    bound_.sampler.reset();  // tables do not outlast a change of heaps
+    bound_.sampler.reset();  // a change of heaps unbinds the tables
   }
   bound_.texture = texture;
   util::WriteTexture2DSrv(

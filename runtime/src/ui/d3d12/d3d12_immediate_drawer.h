@@ -50,7 +50,8 @@ class D3D12ImmediateDrawer final : public ImmediateDrawer {
     D3D12_PLACED_SUBRESOURCE_FOOTPRINT footprint;
   };
 
-  // Needed by nobody but the GPU: the two ends of an upload, or a texture that was destroyed.
+  // A resource that only the GPU still needs: one of the two ends of an upload, or a texture that
+  // was destroyed.
   struct DeferredRelease {
     ComPtr<ID3D12Resource> resource;
     uint64_t last_use;

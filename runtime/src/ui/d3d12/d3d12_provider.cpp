@@ -254,8 +254,8 @@ ComPtr<IDXGIAdapter1> D3D12Provider::ChooseAdapter() {
   return nullptr;
 }
 
-// A software adapter may also stand in for the missing card, and is not marked then. Its second
-// entry is.
+// A software adapter that stands in for a missing card has two entries in the list of adapters: the
+// one in the card's place is not marked as software, the other is.
 bool D3D12Provider::IsSoftware(LUID adapter) const {
   ComPtr<IDXGIAdapter1> other;
   for (UINT i = 0; factory_->EnumAdapters1(i, other.ReleaseAndGetAddressOf()) == S_OK; ++i) {
@@ -296,7 +296,7 @@ bool D3D12Provider::CreateDevice() {
 void D3D12Provider::ConfigureInfoQueue() {
   const ComPtr<ID3D12InfoQueue> queue = device_.As<ID3D12InfoQueue>();
   if (!queue) return;
-  // Messages about what is valid and done on purpose.
+  // These messages warn of things that are valid and done on purpose.
   D3D12_MESSAGE_SEVERITY severities[] = {D3D12_MESSAGE_SEVERITY_INFO};
   D3D12_MESSAGE_ID ids[] = {253, 613, 679, 695, 820, 821};
   D3D12_INFO_QUEUE_FILTER filter{.DenyList = {.NumSeverities = std::size(severities),
@@ -333,7 +333,8 @@ bool D3D12Provider::CreateDirectQueue() {
 
 void D3D12Provider::QueryFeatures() {
   ID3D12Device& device = *device_;
-  // No option tells of this flag: it came with the same release as these.
+  // No option tells whether the device knows CREATE_NOT_ZEROED. It came with the same release as
+  // OPTIONS7.
   if (QueryFeature<D3D12_FEATURE_DATA_D3D12_OPTIONS7>(device, D3D12_FEATURE_D3D12_OPTIONS7)) {
     features_.non_zeroed_heap_flag = D3D12_HEAP_FLAG_CREATE_NOT_ZEROED;
   }

@@ -73,7 +73,7 @@ bool D3D12SwapChain::Connect(HWND window, PixelSize surface_size) {
     ZUB_ERROR(Core, "D3D12Presenter: Failed to create a swap chain for the HWND");
     return false;
   }
-  // Full screen is the window's affair.
+  // The window itself goes to full screen, not the swap chain.
   factory->MakeWindowAssociation(window, DXGI_MWA_NO_ALT_ENTER);
   swap_chain_ = created.As<IDXGISwapChain3>();
   if (!swap_chain_) {

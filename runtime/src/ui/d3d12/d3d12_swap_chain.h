@@ -18,7 +18,7 @@ class D3D12SwapChain {
 
   // The buffers' size for a surface, which may be larger than a texture can be.
   static PixelSize SizeFor(PixelSize surface_size);
-  // What every pipeline that draws to a buffer starts from.
+  // The description from which every pipeline that draws to a buffer starts.
   static D3D12_GRAPHICS_PIPELINE_STATE_DESC PipelineDesc(ID3D12RootSignature* root_signature,
                                                          std::span<const uint32_t> vertex_shader,
                                                          std::span<const uint32_t> pixel_shader);
@@ -27,7 +27,7 @@ class D3D12SwapChain {
 
   bool Initialize();
 
-  // When one of the two fails, it is not connected.
+  // When one of these two fails, the swap chain is not connected.
   bool Connect(HWND window, PixelSize surface_size);
   bool Resize(PixelSize surface_size);
   void Disconnect();
@@ -45,7 +45,7 @@ class D3D12SwapChain {
   static constexpr uint32_t kBufferCount = 3;
 
   bool IsTearingSupported() const;
-  // Answers how many it got.
+  // Fetches the buffers, and answers how many there are.
   uint32_t GetBuffers();
   D3D12_CPU_DESCRIPTOR_HANDLE ViewOf(uint32_t buffer) const;
 
@@ -54,7 +54,7 @@ class D3D12SwapChain {
   ComPtr<IDXGISwapChain3> swap_chain_;
   std::array<ComPtr<ID3D12Resource>, kBufferCount> buffers_;
   PixelSize size_;
-  UINT flags_ = 0;  // that it was made with
+  UINT flags_ = 0;  // that the swap chain was made with
 };
 
 }  // namespace zub::ui::d3d12

@@ -6,7 +6,7 @@
 
 namespace zub::ui::d3d12 {
 
-// Any thread: it records and waits with objects of its own.
+// Any thread may call this: it records and waits with objects of its own.
 bool ReadGuestOutput(const D3D12Provider& provider, ID3D12Resource* frame, CapturedImage& image);
 
 }  // namespace zub::ui::d3d12

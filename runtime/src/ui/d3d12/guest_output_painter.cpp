@@ -17,7 +17,7 @@ namespace {
 
 enum RootParameter : UINT { kFrame, kVertexConstants, kPixelConstants };
 
-// In clip space.
+// The frame's rectangle in clip space.
 struct VertexConstants {
   float offset[2];
   float size[2];
@@ -32,7 +32,7 @@ constexpr UINT kConstantCount = 4;
 static_assert(sizeof(VertexConstants) == 4 * kConstantCount);
 static_assert(sizeof(PixelConstants) == 4 * kConstantCount);
 
-// By effect, and then for a frame that keeps its size.
+// The shader of each effect, and then the one for a frame that keeps its size.
 constexpr std::span<const uint32_t> kPixelShaders[] = {paint_bilinear_ps, paint_bilinear_dither_ps,
                                                        paint_copy_ps};
 constexpr uint32_t kCopy = kGuestOutputPaintEffectCount;

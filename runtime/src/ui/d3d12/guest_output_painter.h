@@ -20,7 +20,7 @@ class GuestOutputPainter {
 
   bool Initialize();
 
-  // One after the other, within the timeline's current submission.
+  // Called one after the other, within the timeline's current submission.
   void BindImage(ID3D12GraphicsCommandList& list, ID3D12Resource* image);
   void Draw(ID3D12GraphicsCommandList& list, const GuestOutputPaintFlow::Pass& pass,
             PixelSize frame, PixelSize render_target) const;
@@ -28,7 +28,7 @@ class GuestOutputPainter {
   void ReleaseUnusedImages(ID3D12Resource* current_image);
 
  private:
-  // Each has the descriptor of its index.
+  // An image that a paint may still read. Its view is the descriptor with its index.
   struct PaintReference {
     ComPtr<ID3D12Resource> image;
     uint64_t last_paint = 0;  // 0 without an image

@@ -24,12 +24,12 @@ static_assert(sizeof(ImDrawVert) == sizeof(ImmediateDrawerVertex) &&
               offsetof(ImDrawVert, uv) == offsetof(ImmediateDrawerVertex, u) &&
               offsetof(ImDrawVert, col) == offsetof(ImmediateDrawerVertex, color));
 
-// For a clock that has not moved: ImGui needs time to pass.
+// The time between two frames when the clock has not moved: ImGui needs time to pass.
 constexpr float kUsualFrameSeconds = 1.0f / 60;
 
 void UseHostClipboard(ImGuiPlatformIO& host) {
   host.Platform_GetClipboardTextFn = [](ImGuiContext*) {
-    static std::string text;  // ImGui reads it before it asks again
+    static std::string text;  // lasts until ImGui asks again
     text = platform::GetClipboardText();
     return text.c_str();
   };
@@ -117,7 +117,7 @@ void ImGuiDrawer::UnregisterDialog(ImGuiDialog* dialog) {
   DetachWhenEmpty();
 }
 
-// Or the key that has answered one dialog would answer the next.
+// Otherwise the key that has answered one dialog would answer the next.
 void ImGuiDrawer::ForgetHeldKeys() {
   AcquireIo().ClearInputKeys();
   window_->ForgetHeldKeys();
@@ -164,12 +164,13 @@ void ImGuiDrawer::BeginFrame() {
   io.DisplaySize = ToImGuiUnits(*window_, window_->actual_width(), window_->actual_height());
   if (io.DisplaySize.x < old_size.x || io.DisplaySize.y < old_size.y) KeepDialogsInSight();
   ImGui::NewFrame();
-  // A popup has them wherever the pointer is.
+  // A popup has the keys wherever the pointer is.
   has_keys_ = io.WantTextInput || !context_->OpenPopupStack.empty();
   window_->AcceptText(io.WantTextInput);
 }
 
-// ImGui leaves no more than an edge of them where the window has shrunk.
+// Moves the dialogs into a window that has shrunk: ImGui would leave no more than an edge of them
+// in it.
 void ImGuiDrawer::KeepDialogsInSight() {
   const auto move = [](float place, float size, float display) {
     return std::clamp(place, 0.0f, std::max(display - size, 0.0f));
@@ -178,7 +179,7 @@ void ImGuiDrawer::KeepDialogsInSight() {
   for (ImGuiWindow* dialog : context_->Windows) {
     if (dialog->Flags & ImGuiWindowFlags_ChildWindow) continue;
     if (dialog->HiddenFramesCannotSkipItems) {
-      // It is only being measured, for a place in the old size.
+      // ImGui is only measuring this dialog, and would place it for the window's old size.
       dialog->SetWindowPosAllowFlags |= ImGuiCond_FirstUseEver;
       continue;
     }
@@ -187,7 +188,7 @@ void ImGuiDrawer::KeepDialogsInSight() {
   }
 }
 
-// A dialog may make and destroy dialogs, itself too.
+// A dialog that is drawn may make and destroy dialogs, itself too.
 void ImGuiDrawer::DrawDialogs() {
   for (next_dialog_ = 0; *next_dialog_ < dialogs_.size();) dialogs_[(*next_dialog_)++]->DrawFrame();
   next_dialog_.reset();
@@ -209,8 +210,8 @@ void ImGuiDrawer::SubmitDrawData(const ImDrawData& data, UIDrawContext& context)
   immediate_drawer_->EndUIDraw();
 }
 
-// An index has 16 bits, so a long list counts its vertices anew from time to time. `commands` are
-// those that count from the same one.
+// An index has 16 bits, so a long list counts its vertices anew from time to time. All of
+// `commands` count from the same vertex.
 void ImGuiDrawer::SubmitBatch(const ImDrawList& list, std::span<const ImDrawCmd> commands) {
   constexpr size_t kMostVertices = 1 << 16;
   const std::span vertices(reinterpret_cast<const ImmediateDrawerVertex*>(list.VtxBuffer.Data),

@@ -37,7 +37,7 @@ void ImGuiInput::ResetInputState() {
   io.ClearEventsQueue();
   io.ClearInputMouse();
   io.ClearInputKeys();
-  ImGui::ClearActiveID();  // or what was held down counts as clicked in the next frame
+  ImGui::ClearActiveID();  // or an item that was held down counts as clicked in the next frame
 }
 
 // Keys

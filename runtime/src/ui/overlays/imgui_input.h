@@ -25,7 +25,8 @@ class ImGuiInput final : public WindowInputListener {
   ImGuiInput(ImGuiDrawer& drawer, Window& window) : drawer_(drawer), window_(window) {}
 
   void NoteFrame() { cover_.NoteFrame(); }
-  // Before it stops listening: no key or button stays down, and the mouse is let go.
+  // Called before this stops listening to the window: no key or button stays down, and the mouse is
+  // let go.
   void ResetInputState();
 
  private:
@@ -57,8 +58,8 @@ class ImGuiInput final : public WindowInputListener {
   Window& window_;
   ImGuiCover cover_;
   ImGuiKey last_pressed_key_ = ImGuiKey_None;  // that is no modifier
-  // Those of the real mouse, by ImGui's numbers. The window has the mouse captured while one is
-  // down.
+  // The buttons of the real mouse, by ImGui's numbers. The window has the mouse captured while one
+  // is down.
   std::bitset<3> buttons_down_;
   std::optional<int32_t> touch_pointer_id_;  // the touch that plays the mouse
 };

@@ -53,7 +53,7 @@ constexpr std::pair<ImGuiCol, ImVec4> kColors[] = {
     {ImGuiCol_ModalWindowDimBg, {0.20f, 0.20f, 0.20f, 0.35f}},
 };
 
-// The first takes the colour of the second.
+// The first of a pair takes the colour of the second.
 constexpr std::pair<ImGuiCol, ImGuiCol> kSharedColors[] = {
     {ImGuiCol_Tab, ImGuiCol_Button},
     {ImGuiCol_TabHovered, ImGuiCol_ButtonHovered},

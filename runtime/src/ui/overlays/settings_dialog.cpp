@@ -31,10 +31,10 @@ constexpr char kKeyBindingCategory[] = "Input/Keybinds";
 // Keys that play the controller, which count only in the mode for mouse and keyboard.
 constexpr char kControllerCategory[] = "Input/Keybinds/Controller";
 
-// By ImGui's mouse button.
+// Names by ImGui's numbers of the mouse buttons.
 constexpr const char* kMouseButtonNames[] = {"LMB", "RMB", "MMB"};
 
-// By lifecycle.
+// How a flag's lifecycle is shown, by its value.
 constexpr struct {
   ImVec4 color;
   const char* text;
@@ -53,7 +53,7 @@ bool ContainsIgnoringCase(std::string_view text, std::string_view part) {
   return !std::ranges::search(text, part, {}, LowerAscii, LowerAscii).empty();
 }
 
-// Behind a label that is too long for its column, rather than over it.
+// A value stands behind a label that is too long for its column, rather than over it.
 void MoveToValueColumn() {
   ImGui::SameLine();
   ImGui::SetCursorPosX(std::max(ImGui::GetCursorPosX(), kValueColumn));
@@ -94,11 +94,12 @@ struct SettingsDialog::CatNode {
 };
 
 void SettingsDialog::OnDraw(ImGuiIO& io) {
-  // In the middle: from ImGui's usual place, a small window would cut off the button that saves.
+  // The dialog opens in the middle: from ImGui's usual place, a small window would cut off the
+  // button that saves.
   ImGui::SetNextWindowPos({io.DisplaySize.x / 2, io.DisplaySize.y / 2}, ImGuiCond_FirstUseEver,
                           {0.5f, 0.5f});
   ImGui::SetNextWindowSize(kSize, ImGuiCond_FirstUseEver);
-  // The least size brings it back when the window grows again.
+  // The least size makes the dialog usable again when a window that was tiny grows.
   ImGui::SetNextWindowSizeConstraints(
       {std::min(kSize.x / 2, io.DisplaySize.x), std::min(kSize.y / 2, io.DisplaySize.y)},
       io.DisplaySize);
@@ -222,7 +223,7 @@ void SettingsDialog::AwaitKey(const FlagEntry& flag) {
     if (!key_name.empty()) cvar::SetFlagByName(flag.name, key_name);
     rebinding_flag_.clear();
   };
-  // One that is held was pressed for something else.
+  // Repeats do not count: a key that is held down was pressed for something else.
   const auto is_pressed = [](ImGuiKey key) { return ImGui::IsKeyPressed(key, false); };
   if (is_pressed(ImGuiKey_Escape)) return rebinding_flag_.clear();
   for (size_t button = 0; button < std::size(kMouseButtonNames); ++button) {

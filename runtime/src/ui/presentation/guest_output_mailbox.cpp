@@ -10,7 +10,7 @@ void GuestOutputMailbox::Publish(const GuestOutputInfo& info) {
   while (!slots_.compare_exchange_weak(old, {old.in_use, refresh_slot_})) {
   }
   ++publish_count_;
-  // The third one: the slots' numbers add up to 0 + 1 + 2.
+  // The next slot to fill is the third one: the slots' numbers add up to 0 + 1 + 2.
   refresh_slot_ = 3 - old.in_use - refresh_slot_;
 }
 

@@ -21,13 +21,13 @@ class PaintRequests {
  public:
   PaintRequests();
 
-  // The UI thread's. Without a window, requests are dropped.
+  // The UI thread calls these two. Without a window, requests are dropped.
   void SetWindow(Window* window, HMONITOR monitor);
   // Whether a paint was asked for since the last call. Hosts have windows painted for reasons of
   // their own.
   bool Take();
 
-  // Any thread's.
+  // Any thread calls these two.
   void AskNow();
   void AskForNextBlank();
 
@@ -37,13 +37,13 @@ class PaintRequests {
 
   platform::ComPtr<IDXGIFactory1> factory_;
 
-  platform::RankedMutex<std::mutex> mutex_{72, "the paint requests'"};  // of all below
+  platform::RankedMutex<std::mutex> mutex_{72, "the paint requests'"};  // guards all below
   std::condition_variable_any blank_awaited_;
   Window* window_ = nullptr;
-  platform::ComPtr<IDXGIOutput> output_;  // null: nothing tells of blanks, and nothing waits
+  platform::ComPtr<IDXGIOutput> output_;  // null when nothing tells of blanks: then nothing waits
   bool is_asked_ = false;
   bool awaits_blank_ = false;
-  bool had_news_ = false;  // since the last blank
+  bool had_news_ = false;  // whether something new was painted since the last blank
 
   std::jthread thread_;
 };

@@ -16,7 +16,8 @@ Presenter::Presenter(HostGpuLossCallback on_gpu_loss) : on_gpu_loss_(std::move(o
 
 Presenter::~Presenter() {
   paint_requests_.reset();
-  // Forgotten first: the window answers by telling the presenter that it leaves it.
+  // The presenter forgets the window first, because the window answers by telling the presenter to
+  // leave it.
   if (Window* window = std::exchange(window_, nullptr)) window->AttachPresenter(nullptr);
 }
 
@@ -155,7 +156,7 @@ void Presenter::ReconnectAndRepaintFromUIThread() {
   if (needs_repaint) paint_requests_->AskNow();
 }
 
-// Answers whether the surface has to be painted.
+// Answers whether the surface has to be painted anew.
 bool Presenter::UpdateSurfaceConnectionFromUIThread() {
   const SurfaceConnectionState old_state = connection_state_;
   if (old_state == SurfaceConnectionState::kUnusable) return false;
@@ -224,13 +225,13 @@ void Presenter::DetachUIDrawerFromUIThread(UIDrawer* drawer) {
 }
 
 void Presenter::OnUIDrawersChangedFromUIThread() {
-  // A paint that goes on sees to the route itself.
+  // A paint on the UI thread that is still running updates the route itself when it ends.
   if (!in_ui_paint_) UpdatePaintRoute();
   paint_requests_->AskNow();
 }
 
 void Presenter::RequestUIPaintFromUIThread() {
-  // The host's presents wait for the display already.
+  // Where the host's presents wait for the display, nobody has to wait for a blank.
   host_paced_ ? paint_requests_->AskNow() : paint_requests_->AskForNextBlank();
 }
 

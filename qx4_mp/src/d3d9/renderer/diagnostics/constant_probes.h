@@ -27,7 +27,7 @@ class ConstantProbes {
   void ReportConstant(const ShaderRecord& record, std::span<const Vector> resolved);
 
   std::unordered_set<uint32_t> objects_with_reported_literals_;
-  std::pair<uint32_t, uint32_t> reported_constant_;  // object and register
+  std::pair<uint32_t, uint32_t> reported_constant_;  // shader object and register
 };
 
 }  // namespace qx4::d3d9

@@ -81,7 +81,7 @@ constexpr uint32_t kSmallestMirroredCopy = 32;
 
 std::atomic<uint64_t> classified_sources, empty_sources, low_variance_sources;
 std::atomic<uint64_t> mirrored_copies;
-std::array<std::atomic<uint32_t>, 32> copies_by_region;  // of 16 MiB
+std::array<std::atomic<uint32_t>, 32> copies_by_region;  // regions of 16 MiB
 
 void ClassifyDmaSource(const DmaCopy& copy) {
   const uint32_t length = std::min(copy.size, kPageSize);
@@ -145,7 +145,7 @@ void MirrorDmaCopy(const DmaCopy& copy) {
   ClassifyDmaSource(copy);
   CountDestination(copy.destination);
 
-  // The GPU has physical memory only, and asks for no permission.
+  // The GPU writes to physical memory, whatever the pages' protection says.
   const uint32_t physical = zub::memory::Memory::Active()->PhysicalAddressOf(copy.destination);
   const uint8_t* const source = GuestVirtualToHost(copy.source, copy.size);
   uint8_t* const destination = GuestVirtualToHost(copy.destination, copy.size);

@@ -12,7 +12,7 @@ struct DmaCopy {
   uint32_t size;
 };
 
-// Whether the GPU has copied byte for byte is seen once it has had time to.
+// Checks whether the GPU has copied byte for byte, once it has had time to.
 void QueueDmaVerification(const DmaCopy& copy);
 void VerifyPendingDma();
 

@@ -30,7 +30,7 @@ class DrawAids {
   D3DFILLMODE FillModeOf(const DrawStateSnapshot& draw) const;
   bool Hides(const DrawStateSnapshot& draw);
   void OverrideBlend(const DrawStateSnapshot& draw, D3DBLEND& source, D3DBLEND& destination) const;
-  // Once the device has the draw's states.
+  // Called once the device has the draw's states.
   bool IsolateHides(const DrawStateSnapshot& draw, uint32_t sampler_usage);
 
   // Textures (texture_aids.cpp).

@@ -25,7 +25,7 @@ double Ms(uint64_t ns) { return ns / 1e6; }
 void FrameProfiler::Enable(bool enabled) {
   ResourceTracker::Get().SetProfiling(enabled);
   if (std::exchange(enabled_, enabled) || !enabled) return;
-  // What costs nothing has been counted all the time.
+  // Drops what was counted before: counters that cost nothing run all the time.
   ResourceTracker::Get().TakeProfile();
   stability.TakeTallies();
   BeginPeriod();
@@ -168,9 +168,9 @@ void FrameProfiler::ReportVertices(const ResourceProfile::VertexBuffers& buffers
            "hash={:.2f} convert={:.2f} ms over {:.0f} calls, {:.1f} hashes ({:.2f} MB) {:.1f} "
            "converts ({:.2f} MB) per frame",
            MsPerFrame(executed.layout_ns), MsPerFrame(executed.vertex_buffers_ns),
-           MsPerFrame(buffers.fast_ns), MsPerFrame(buffers.hash_ns), MsPerFrame(buffers.fill_ns),
-           PerFrame(buffers.calls), PerFrame(buffers.hashes),
-           PerFrame(buffers.hashed_bytes) / kMebibyte, PerFrame(buffers.fills),
+           MsPerFrame(buffers.fast_ns), MsPerFrame(buffers.check_ns), MsPerFrame(buffers.fill_ns),
+           PerFrame(buffers.calls), PerFrame(buffers.checks),
+           PerFrame(buffers.checked_bytes) / kMebibyte, PerFrame(buffers.fills),
            PerFrame(buffers.filled_bytes) / kMebibyte);
   ZUB_INFO(Gpu, "qx4_d3d9: PROF/vb dynamic converts {:.1f} of {:.1f} per frame",
            PerFrame(buffers.dynamic_fills), PerFrame(buffers.fills));

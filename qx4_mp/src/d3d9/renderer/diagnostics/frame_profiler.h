@@ -15,7 +15,8 @@ namespace qx4::d3d9 {
 
 class FrameProfiler {
  public:
-  // `kOther`: what the renderer does at once, and would leave to its worker.
+  // `kOther` is the renderer's own work on the guest's thread, such as draws that no worker
+  // executes.
   enum Work : uint8_t { kGuestWork, kRecording, kWaiting, kPresenting, kOther, kWorkCount };
 
   struct Binds {
@@ -26,13 +27,13 @@ class FrameProfiler {
 
     uint64_t all, skipped;
   };
-  // By the shader resolver.
+  // Added up by the shader resolver.
   struct Recorded {
     PerStage<uint64_t> skipped_constants;
     uint64_t gathers, gathered_constants, literals_ns, gather_ns;
     uint64_t memo_lookups, memo_hits, hash_ns, lookup_ns;
   };
-  // By the command executor and its parts.
+  // Added up by the command executor and its parts.
   struct Executed {
     uint64_t draws;
     uint64_t viewport_ns, shaders_ns, indices_ns, streams_ns, textures_ns, states_ns, draw_ns;
@@ -43,18 +44,18 @@ class FrameProfiler {
     uint64_t isolated_draws;
   };
 
-  // Between frames. Also for the tracker.
+  // Called between frames. Enables the resource tracker's measuring, too.
   void Enable(bool enabled);
   bool enabled() const { return enabled_; }
 
   // The time since the last call goes to the work that ends, which is returned.
   Work Begin(Work work) { return enabled_ ? Switch(work) : work_; }
-  // Before the guest's library forgets them. They count for the next recorded draw.
+  // Called before the guest's library clears the masks. They count for the next recorded draw.
   void NoteDirtyMasks(const GuestDevice& device) {
     if (enabled_) dirty_masks_ = device.dirty_masks;
   }
   void CountRecordedDraw(const DrawRange& range);
-  // After it was presented.
+  // Called after the frame was presented.
   void EndFrame(const DrawRecording& recording, bool used_worker, uint64_t worker_idle_ns);
 
   Recorded recorded{};

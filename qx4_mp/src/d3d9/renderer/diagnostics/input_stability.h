@@ -24,11 +24,11 @@ class InputStability {
     Tally in_frame, across_frames;
   };
 
-  // The recording and the executing thread. Only some of the ranges are looked at.
+  // Called by the recording and the executing thread. Only some of the ranges are looked at.
   void SampleInputRange(InputKind kind, uint32_t address, uint64_t length);
   void SampleGeometry(const DrawStateSnapshot& draw, const VertexStreamDesc& vertices);
 
-  // While nothing is drawn.
+  // Called while nothing is drawn.
   void EndFrame();
   std::array<Tallies, kKindCount> TakeTallies();
 

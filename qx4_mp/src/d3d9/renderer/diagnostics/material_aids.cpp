@@ -18,7 +18,8 @@ constexpr size_t kMaxIsolatedMaterials = 512;
 
 }  // namespace
 
-// The highlight blinks, but not in a pick: its box would fall between the wires.
+// The highlight blinks between wires and surface. During a pick it stays a surface, since the
+// pick's small box would fall between the wires.
 void DrawAids::BeginFrame(bool is_picked) {
   const bool is_wired = ++frame_ / kFramesPerBlink % 2 && !is_picked;
   highlight_fill_mode_ = is_wired ? D3DFILL_WIREFRAME : D3DFILL_SOLID;
@@ -135,7 +136,7 @@ std::optional<uint32_t> DrawAids::DiscoveryIndexOf(const DrawStateSnapshot& draw
   return index;
 }
 
-// Speaks when the selection has changed, or the tracked sampler's texture has moved.
+// Logs the blend state when the selection has changed, or the tracked sampler's texture has moved.
 void DrawAids::VerifyBlend(const DrawStateSnapshot& draw, uint32_t sampler_usage) {
   const int32_t tracked = FLAGS(qx4_d3d9_dbg_blend_track_sampler);
   const bool tracks = tracked >= 0 && sampler_usage >> tracked % kSamplerCount & 1;

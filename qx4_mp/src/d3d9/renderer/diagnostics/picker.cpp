@@ -20,7 +20,7 @@ uint32_t BoxSize() {
   return size ? size : kDefaultBoxSize;
 }
 
-// 0 also when there is no answer.
+// How many pixels the query has counted. 0 also when the device does not answer.
 uint32_t PixelsOf(IDirect3DQuery9& query) {
   for (int poll = 0; poll < kMaxPolls; ++poll) {
     DWORD pixels = 0;

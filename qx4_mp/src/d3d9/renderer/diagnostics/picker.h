@@ -14,7 +14,7 @@
 namespace qx4::d3d9 {
 
 struct PickHit {
-  // Not a decal, an overlay, or a pass that only lays down depth.
+  // True unless the draw is a decal, an overlay, or a pass that only lays down depth.
   bool is_opaque_surface() const { return depth_test && depth_write && ps_object; }
 
   uint32_t draw_index;
@@ -31,19 +31,19 @@ class Picker {
  public:
   Picker(IDirect3DDevice9Ex& device, DeviceState& state) : device_(device), state_(state) {}
 
-  // A point in a window of this size.
+  // Picks at a point in a window of this size.
   void RequestPick(float x, float y, float width, float height);
   bool is_busy() const { return is_requested_ || is_armed_; }
-  // Of the last pick, in the order of the draws.
+  // The hits of the last pick, in the order of the draws.
   const std::vector<PickHit>& hits() const { return hits_; }
 
-  // Shaders whose draws are no hits, by the low half of their hash.
+  // Ignored shaders, whose draws are no hits, are named by the low half of their hash.
   void TogglePickIgnore(uint32_t hash);
   bool IsPickIgnored(uint32_t hash) const;
   size_t ignored_count() const { return ignored_.size(); }
   void ClearIgnored() { ignored_.clear(); }
 
-  // A frame.
+  // The steps of a frame.
   void ArmIfRequested();
   void BeginDraw(const DrawStateSnapshot& draw, uint32_t render_target) {
     if (is_armed_) BeginQuery(draw, render_target);

@@ -5,7 +5,7 @@
 
 namespace qx4::d3d9 {
 
-// The selected material is told of however many have been before it.
+// The number of reports is limited, but the selected material is always reported.
 void ShaderIdentities::ReportIfNew(const DrawStateSnapshot& draw,
                                    const PerStage<const ShaderRecord*>& records) {
   const auto& [vs, ps] = draw.shaders;

@@ -15,7 +15,7 @@ namespace qx4::d3d9 {
 
 class ShaderProbes {
  public:
-  // Before a shader is first made.
+  // These two are called before a shader is first made.
   static void DumpIfSelected(const ShaderRecord& record);
   static void DisplayRegisterIfSelected(uint64_t hash, std::span<uint32_t> tokens);
 

@@ -52,7 +52,8 @@ void CommandExecutor::EndFrame() {
   picker_.Collect();
   device_.EndScene();
   targets_.ShowFrontBuffer();
-  // The same fetch constants may stand for other textures in the next frame.
+  // The textures are bound anew in the next frame, where the same fetch constants may stand for
+  // others.
   bound_textures_.sampler_mask = 0;
 }
 
@@ -84,11 +85,10 @@ void CommandExecutor::ExecuteResolve(const ResolveCommand& command) {
 }
 
 template <class Call>
-HRESULT CommandExecutor::IssueDraw(const DrawStateSnapshot& draw, Call call) {
-  const DrawRange& range = draw.range;
+HRESULT CommandExecutor::IssueDraw(const DrawStateSnapshot& draw, Primitives primitives,
+                                   Call call) {
   picker_.BeginDraw(draw, targets_.color_surface());
-  const HRESULT result = call(MapPrimitiveType(range.primitive_type),
-                              PrimitiveCount(range.primitive_type, range.count));
+  const HRESULT result = call(primitives.type, primitives.count);
   picker_.EndDraw();
   draws_executed_ += SUCCEEDED(result);
   return result;
@@ -109,8 +109,9 @@ void CommandExecutor::ExecuteDraw(const DrawStateSnapshot& draw) {
   if (draw.indices.size && end > draw.indices.size / draw.indices.index_size) {
     return ReportDroppedDraw("it passes the end of its index buffer");
   }
-  const auto [indices, named] =
-      tracker_.GetIndexBuffer(draw.indices, ItemRange::Between(range.start, end));
+  const std::optional<SplitStrips> strips = draw.split_strips();
+  const auto [indices, first_index, named] =
+      tracker_.GetIndexBuffer(draw.indices, ItemRange::Between(range.start, end), strips);
   if (!indices) return ReportDroppedDraw("no index buffer");
   state_.SetIndices(indices);
   stopwatch.Lap(times.indices_ns);
@@ -127,15 +128,15 @@ void CommandExecutor::ExecuteDraw(const DrawStateSnapshot& draw) {
   if (!ApplyRenderStates(draw)) return;
   stopwatch.Lap(times.states_ns);
 
-  const HRESULT result = IssueDraw(draw, [&](D3DPRIMITIVETYPE type, uint32_t primitives) {
-    return device_.DrawIndexedPrimitive(type, range.base_vertex, 0, vertices, range.start,
-                                        primitives);
+  const Primitives primitives = PrimitivesOf(range.primitive_type, range.count, strips);
+  const HRESULT result = IssueDraw(draw, primitives, [&](D3DPRIMITIVETYPE type, uint32_t count) {
+    return device_.DrawIndexedPrimitive(type, range.base_vertex, 0, vertices, first_index, count);
   });
   if (FAILED(result) && failed_draws_++ % kFailuresPerMessage == 0) {
     ZUB_WARN(Gpu,
              "qx4_d3d9: DrawIndexedPrimitive failed ({:#x}) rt={}x{} prim={} verts={} -- {} so far",
              static_cast<uint32_t>(result), targets_.size().width, targets_.size().height,
-             PrimitiveCount(range.primitive_type, range.count), vertices, failed_draws_);
+             primitives.count, vertices, failed_draws_);
   }
   stopwatch.Lap(times.draw_ns);
   ++times.draws;
@@ -151,8 +152,9 @@ void CommandExecutor::DrawVertices(const DrawStateSnapshot& draw) {
   if (end > vertices) return ReportDroppedDraw("it passes the end of its vertices");
   BindTextures(draw);
   if (!ApplyRenderStates(draw)) return;
-  IssueDraw(draw, [&](D3DPRIMITIVETYPE type, uint32_t primitives) {
-    return device_.DrawPrimitive(type, draw.range.start, primitives);
+  const Primitives primitives = PrimitivesOf(draw.range.primitive_type, draw.range.count);
+  IssueDraw(draw, primitives, [&](D3DPRIMITIVETYPE type, uint32_t count) {
+    return device_.DrawPrimitive(type, draw.range.start, count);
   });
 }
 
@@ -163,12 +165,12 @@ void CommandExecutor::DrawUserData(const DrawStateSnapshot& draw, const UserData
   BindTextures(draw);
   if (!ApplyRenderStates(draw)) return;
 
-  IssueDraw(draw, [&](D3DPRIMITIVETYPE type, uint32_t primitives) {
+  IssueDraw(draw, data.primitives, [&](D3DPRIMITIVETYPE type, uint32_t count) {
     const uint8_t* const vertices = data.vertices->data();
-    if (!data.indices) return device_.DrawPrimitiveUP(type, primitives, vertices, data.stride);
-    return device_.DrawIndexedPrimitiveUP(
-        type, 0, data.vertex_count, primitives, data.indices->data(),
-        data.index_size == 4 ? D3DFMT_INDEX32 : D3DFMT_INDEX16, vertices, data.stride);
+    if (!data.indices) return device_.DrawPrimitiveUP(type, count, vertices, data.stride);
+    return device_.DrawIndexedPrimitiveUP(type, 0, data.vertex_count, count, data.indices->data(),
+                                          data.index_size == 4 ? D3DFMT_INDEX32 : D3DFMT_INDEX16,
+                                          vertices, data.stride);
   });
   state_.InvalidateStreamBindings();
 }

@@ -26,14 +26,15 @@ class CommandExecutor {
   void ExecuteCommand(const DrawRecording& recording, size_t record);
   // Leaves the frame's picture in the back buffer.
   void EndFrame();
-  // After somebody else has used the device.
+  // Called after somebody else has used the device.
   void InvalidateStateCache();
 
   Picker& picker() { return picker_; }
   uint64_t draws_executed() const { return draws_executed_; }
 
  private:
-  // What the bound textures were chosen for.
+  // The draw that the bound textures were chosen for: another one like it need not look for its
+  // own.
   struct TextureBindingMemo {
     uint32_t sampler_mask = 0;
     uint64_t draw_key = 0;
@@ -54,10 +55,10 @@ class CommandExecutor {
   bool HasTexturesOf(const DrawStateSnapshot& draw) const;
   void BindTextures(const DrawStateSnapshot& draw);
   void BindTexture(const DrawStateSnapshot& draw, uint32_t sampler);
-  // False when a debugging aid takes the draw away.
+  // False when a debugging aid hides the draw.
   bool ApplyRenderStates(const DrawStateSnapshot& draw);
   template <class Call>
-  HRESULT IssueDraw(const DrawStateSnapshot& draw, Call call);
+  HRESULT IssueDraw(const DrawStateSnapshot& draw, Primitives primitives, Call call);
 
   IDirect3DDevice9Ex& device_;
   const uint32_t max_anisotropy_;
@@ -76,7 +77,7 @@ class CommandExecutor {
   uint64_t failed_draws_ = 0;
 };
 
-// Says so once for each reason, which has to be a literal.
+// Logs a draw that is left out, once for each reason. A reason has to be a literal.
 void ReportDroppedDraw(const char* reason);
 
 }  // namespace qx4::d3d9

@@ -5,7 +5,7 @@
 
 namespace qx4::d3d9 {
 
-// A constant that the shader defines never gets a value of the guest's.
+// A constant that the shader defines itself never gets a value of the guest's.
 void DeviceConstants::UploadConstants(const DrawStateSnapshot::Shader& shader) {
   const ShaderRecord& record = *shader.record;
   StageConstants& known = known_[record.stage()];

@@ -20,18 +20,18 @@ class DeviceConstants {
   DeviceConstants(IDirect3DDevice9Ex& device, FrameProfiler& profiler)
       : device_(device), profiler_(profiler) {}
 
-  // For each draw, the shader's constants first.
+  // Called for each draw, in this order.
   void UploadConstants(const DrawStateSnapshot::Shader& shader);
   void SetViewportConstants(const std::array<Vector, 2>& correction);
   void SetPixelSupportConstants(const DrawStateSnapshot& draw);
 
-  // After somebody else may have set some.
+  // Called after somebody else may have set constants.
   void Forget() { known_ = {}; }
 
  private:
   struct StageConstants {
     const ShaderRecord* record = nullptr;
-    uint64_t guest_values = 0;  // their number
+    uint64_t guest_values = 0;  // the number of the values that the device has
     std::optional<std::array<Vector, 2>> correction_or_alpha_test;
     std::optional<std::array<Vector, kSamplerCount>> texel_sizes;
   };

@@ -17,14 +17,14 @@ class DeviceState {
  public:
   explicit DeviceState(IDirect3DDevice9Ex& device) : device_(device) {}
 
-  // After somebody has gone to the device directly.
+  // Called after somebody has used the device directly.
   void Invalidate() { shadow_ = {}; }
   void InvalidateStreamBindings() { shadow_.streams = {}; }
 
   void SetRenderState(D3DRENDERSTATETYPE state, DWORD value) {
     if (Changes(shadow_.render_states[state], value)) device_.SetRenderState(state, value);
   }
-  // The first target makes all of itself the viewport.
+  // Setting the first target also sets the viewport, to all of the target.
   void SetRenderTarget(uint32_t index, IDirect3DSurface9* surface) {
     device_.SetRenderTarget(index, surface);
     shadow_.viewport.reset();

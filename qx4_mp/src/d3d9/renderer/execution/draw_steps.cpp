@@ -64,7 +64,7 @@ uint32_t CommandExecutor::BindVertexStreams(const DrawStateSnapshot& draw, ItemR
   uint32_t vertices = 0;
   for (uint32_t stream = 0; stream < layout->stream_count; ++stream) {
     const uint32_t stride = layout->host_stride[stream];
-    if (!stride) continue;  // the layout has no element in it
+    if (!stride) continue;  // no element of the layout is in this stream
     const auto [buffer, count] =
         tracker_.GetVertexBuffer(draw.stream(stream), stream, *layout, drawn);
     if (!buffer) {

@@ -15,15 +15,16 @@ namespace qx4::d3d9 {
 class DrawWorker {
  public:
   explicit DrawWorker(std::function<void(size_t record)> execute);
-  // What has been published is executed first.
+  // Waits until all published records are executed.
   ~DrawWorker();
 
-  // The records below `count`, and all that was written before, are the worker's to read.
+  // Has the worker execute the records below `count`. It may read them and all that was written
+  // before.
   void Publish(size_t count);
   void WaitUntilIdle();
-  // While it is idle: the next record is number 0.
+  // Called while the worker is idle: the next record is number 0 again.
   void Rewind();
-  // How long it has been without work since the last call.
+  // How long the worker has been without work since the last call.
   uint64_t TakeIdleNs();
 
  private:

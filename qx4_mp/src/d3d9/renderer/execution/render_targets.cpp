@@ -97,7 +97,7 @@ void RenderTargets::ResolveCopy(const ResolveCommand& command) {
     return;
   }
   tracker_.ResolveColor(destination, command.area, command.writes_before, command.writeback);
-  // The window need not have the size of the guest's display.
+  // A picture of the window's size, or of the guest's display's, is taken for the front buffer.
   const Extent size = {destination.width, destination.height};
   if (size == output_size_ || size == guest_display_size_) {
     front_buffer_address_ = destination.base_address;
@@ -112,8 +112,8 @@ void RenderTargets::ResolveClear(const ResolveCommand& command) {
   if (flags) ClearDevice(nullptr, flags, command.values);
 }
 
-// The game's internal resolution may be neither the window's nor the display's, so what it told the
-// kernel goes before the guess by size.
+// What the game told the kernel of its front buffer goes before the guess by size: its internal
+// resolution may be neither the window's nor the display's.
 void RenderTargets::ShowFrontBuffer() {
   IDirect3DTexture9* texture =
       tracker_.FindResolvedTexture(zub::kernel::xboxkrnl::SwappedFrontBuffer());

@@ -23,13 +23,13 @@ class RenderTargets {
   void Bind(const RenderTargetCommand& command);
   void Bind(const DepthStencilCommand& command);
   void Clear(const ClearCommand& command);
-  // Changes the device's state past its shadow.
+  // Changes the device's state without telling DeviceState.
   void ResolveCopy(const ResolveCommand& command);
   void ResolveClear(const ResolveCommand& command);
   // Puts the picture that the guest has last resolved for the display into the back buffer.
   void ShowFrontBuffer();
 
-  // Of colour target 0.
+  // The surface that is bound as colour target 0, and its size.
   uint32_t color_surface() const { return color_surface_; }
   Extent size() const { return size_; }
 

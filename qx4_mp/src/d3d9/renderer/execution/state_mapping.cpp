@@ -8,7 +8,7 @@
 namespace qx4::d3d9 {
 namespace {
 
-// By the guest's number.
+// Blend factors by the guest's number.
 constexpr D3DBLEND kBlendFactors[] = {D3DBLEND_ZERO,        D3DBLEND_ONE,
                                       D3DBLEND_ONE,         D3DBLEND_ONE,
                                       D3DBLEND_SRCCOLOR,    D3DBLEND_INVSRCCOLOR,
@@ -24,7 +24,7 @@ constexpr D3DTEXTUREADDRESS kAddressModes[] = {
     D3DTADDRESS_WRAP,  D3DTADDRESS_MIRROR,     D3DTADDRESS_CLAMP,  D3DTADDRESS_MIRRORONCE,
     D3DTADDRESS_CLAMP, D3DTADDRESS_MIRRORONCE, D3DTADDRESS_BORDER, D3DTADDRESS_BORDER};
 
-// Between 0 and `high`, also what is not a number.
+// The value limited to 0 and `high`; 0 for what is not a number.
 float Limit(float value, float high) { return value > 0 ? std::min(value, high) : 0; }
 
 D3DTEXTUREFILTERTYPE MapFilter(xenos::TextureFilter filter) {
@@ -104,7 +104,7 @@ HostViewport ComputeViewport(const ViewportTransform& transform, uint32_t target
   const auto& [scale, offset, in_shader] = transform;
   const Axis x = FitAxis(scale[0], offset[0], target_width, in_shader);
   const Axis y = FitAxis(scale[1], offset[1], target_height, in_shader);
-  // Pixels count downwards, clip space upwards.
+  // Pixels count downwards and clip space upwards, so y changes its sign.
   return {.viewport = {.X = static_cast<DWORD>(x.start),
                        .Y = static_cast<DWORD>(y.start),
                        .Width = static_cast<DWORD>(x.length),

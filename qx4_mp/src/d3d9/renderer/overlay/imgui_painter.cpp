@@ -130,7 +130,7 @@ void ImGuiPainter::Paint(const ImDrawData& data) {
   device_.SetRenderState(D3DRS_SCISSORTESTENABLE, false);
 }
 
-// A change is rare, and makes the whole texture anew.
+// ImGui's textures rarely change, so a change makes the whole texture anew.
 void ImGuiPainter::UpdateTexture(ImTextureData& data) {
   if (data.Status == ImTextureStatus_WantCreate || data.Status == ImTextureStatus_WantUpdates) {
     textures_[&data] = Upload(device_, data);

@@ -17,8 +17,8 @@ class ImGuiPainter {
   // Null when the device refuses.
   static std::unique_ptr<ImGuiPainter> Create(IDirect3DDevice9Ex& device);
 
-  // Outside of a scene. It restores the targets, the viewport and the states that draws do not set
-  // for themselves; all else is left as it comes.
+  // Called outside of a scene. Restores the targets, the viewport and the states that draws do not
+  // set for themselves, and leaves all other states changed.
   void Paint(const ImDrawData& data);
 
  private:

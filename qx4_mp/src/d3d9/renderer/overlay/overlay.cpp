@@ -16,7 +16,7 @@
 namespace qx4::d3d9 {
 namespace {
 
-// ImGui needs time to pass.
+// ImGui needs time to pass between two frames.
 constexpr float kShortestFrameSeconds = 1e-6f;
 
 void UseClipboardOf(OverlayInput& input) {

@@ -19,11 +19,11 @@ class Overlay {
   static Overlay& Get();
   ~Overlay();
 
-  // The UI thread's. The renderer works without it.
+  // The UI thread calls these two. The renderer works without the overlay.
   bool Initialize(IDirect3DDevice9Ex* device, zub::ui::Window* window);
   void Shutdown();
 
-  // Between the end of a scene and its presentation. Returns whether it has used the device.
+  // Called between the end of a scene and its presentation. Returns whether it has used the device.
   bool Draw(Picker& picker);
 
  private:

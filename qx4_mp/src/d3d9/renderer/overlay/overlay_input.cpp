@@ -17,7 +17,7 @@ using zub::ui::MouseEvent;
 
 constexpr float kWheelNotch = 120;
 
-// The game's input driver holds the cursor while the mouse turns the view.
+// Has the game's input driver release the cursor, which it holds while the mouse turns the view.
 void TakeCursorFromGame(bool taken) {
   const zub::Runtime* const runtime = zub::Runtime::instance();
   if (runtime && runtime->input_system()) runtime->input_system()->SetOverlayOpen(taken);
@@ -57,7 +57,7 @@ void OverlayInput::Toggle(std::atomic<bool>& is_shown) {
   window_.AcceptText(shows_anything());
   if (&is_shown == &shows_picker_) TakeCursorFromGame(is_shown);
   if (!begins_to_listen) return;
-  // What went down before the last window closed has gone up unseen.
+  // Keys that were down when the last window closed have gone up unseen.
   Queue([](ImGuiIO& io) {
     io.ClearEventsQueue();
     io.ClearInputKeys();
@@ -76,7 +76,7 @@ void OverlayInput::OnKeyDown(KeyEvent& event) {
     return;
   }
 
-  // Only this thread may read the clipboard, so it does for every key that could paste.
+  // Only the UI thread may read the clipboard, so it does that for every key that could paste.
   if (takes_keys() && (event.control || event.key_code == VK_INSERT)) {
     Queue([this, text = platform::GetClipboardText()](ImGuiIO&) { pasted_text_ = text; });
   }

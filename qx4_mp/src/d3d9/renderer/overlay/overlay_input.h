@@ -30,12 +30,12 @@ class OverlayInput final : private zub::ui::WindowInputListener, private zub::ui
   bool shows_log() const { return shows_log_; }
   bool shows_anything() const { return shows_renderer_window_ || shows_picker_ || shows_log_; }
 
-  // The presenting thread's.
+  // The presenting thread calls what follows.
   void ClosePicker();
   void CloseLog() { Close(shows_log_); }
   void FeedImGui(ImGuiIO& io);
   void NoteFrame(const ImGuiIO& io);
-  // A click that was meant for the picker.
+  // A click beside the overlay's windows, which is meant for the picker.
   std::optional<ImVec2> TakeSceneClick();
   const char* pasted_text() const { return pasted_text_.c_str(); }
   void CopyText(std::string text) const;
@@ -52,7 +52,7 @@ class OverlayInput final : private zub::ui::WindowInputListener, private zub::ui
   void OnMouseMove(zub::ui::MouseEvent& event) override;
   void OnMouseWheel(zub::ui::MouseEvent& event) override;
   void OnMouseLeave(zub::ui::MouseEvent& event) override;
-  // All of the scene is the picker's.
+  // While the picker is open, the pointer is the overlay's everywhere in the scene.
   bool LiesAt(POINT place) const override;
   void OnResized(zub::ui::UISetupEvent&) override { NoteSize(); }
 
@@ -76,7 +76,7 @@ class OverlayInput final : private zub::ui::WindowInputListener, private zub::ui
   std::vector<Event> events_;
   ImVec2 size_;
 
-  // The presenting thread's.
+  // These belong to the presenting thread.
   std::optional<ImVec2> scene_click_;
   std::string pasted_text_;
 };

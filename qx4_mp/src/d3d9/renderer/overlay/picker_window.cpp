@@ -38,7 +38,7 @@ bool RowButton(const std::string& label, const char* tooltip = nullptr) {
   return is_pressed;
 }
 
-// Gives the flag the value, or takes it away again.
+// Draws a button that gives the flag the value, or takes it away again.
 void SelectionButton(uint32_t& flag, uint32_t value, const std::string& select,
                      const std::string& unselect, const char* tooltip = nullptr) {
   const bool is_selected = value && flag == value;

@@ -30,7 +30,7 @@ void Explain(std::initializer_list<const char*> lines) {
   ImGui::Spacing();
 }
 
-// The value of a choice is its place.
+// A choice gives the flag the number of its place in the list.
 void DrawChoices(const char* title, uint32_t& flag, std::initializer_list<const char*> choices) {
   ImGui::TextUnformatted(title);
   for (uint32_t value = 0; value < choices.size(); ++value) {

@@ -21,7 +21,7 @@ using zub::filesystem::PathToUtf8;
 constexpr float kListHeight = 340;
 constexpr ImVec4 kErrorColor = {1, 0.4f, 0.4f, 1};
 
-// By lifecycle.
+// How a flag's lifecycle is shown, by its value.
 constexpr struct {
   const char* name;
   ImVec4 color;

@@ -15,7 +15,7 @@ bool BeginWindow(const char* title, ImVec2 place, ImVec2 size, bool* is_open) {
                            std::clamp(display.y - size.y, 0.0f, place.y)},
                           ImGuiCond_FirstUseEver);
   ImGui::SetNextWindowSize(size, ImGuiCond_FirstUseEver);
-  // The least size brings it back when the display grows again.
+  // The least size makes the window usable again when a display that was tiny grows.
   ImGui::SetNextWindowSizeConstraints(
       {std::min(size.x / 2, display.x), std::min(size.y / 2, display.y)}, display);
   return ImGui::Begin(title, is_open);

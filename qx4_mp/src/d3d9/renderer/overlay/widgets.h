@@ -10,7 +10,7 @@ namespace qx4::d3d9 {
 // ImGui::Begin, with the place and the size that the window has when it is first shown.
 bool BeginWindow(const char* title, ImVec2 place, ImVec2 size, bool* is_open = nullptr);
 
-// For the last item.
+// Gives the last item a tooltip, whose lines are wrapped.
 void SetWrappedTooltip(const std::string& text);
 
 }  // namespace qx4::d3d9

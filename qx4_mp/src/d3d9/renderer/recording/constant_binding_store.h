@@ -13,15 +13,16 @@ namespace qx4::d3d9 {
 
 class ConstantBindingStore {
  public:
-  // Any thread. The store itself belongs to the one that draws with the device.
+  // Any thread may call this. The store itself belongs to the thread that draws with the device.
   static ConstantBindingStore& Find(uint32_t device);
-  // Whether a store was asked for. Its library has then drawn with it, or set constants.
+  // Whether Find was called for this address: then the guest's library has drawn with the device,
+  // or set its constants.
   static bool IsKnownDevice(uint32_t address);
 
   void RecordBinding(Stage stage, uint32_t first, uint32_t count, uint32_t address);
   void ClearDirty(Stage stage, uint64_t dirty_mask);
 
-  // 0: the value is in the device's copy.
+  // Where the guest has bound the constant. 0 when the value is in the device's own copy.
   uint32_t address(Stage stage, uint32_t constant) const { return addresses_[stage][constant]; }
   uint64_t change_count() const { return change_count_; }
 

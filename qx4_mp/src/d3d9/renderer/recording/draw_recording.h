@@ -21,12 +21,12 @@ struct ClearValues {
   uint32_t stencil = 0;
 };
 
-// From the guest's buffers, with indices.
+// A draw from the guest's buffers, with indices.
 struct DrawCommand {
   uint32_t snapshot;
 };
 
-// The same without.
+// A draw from the guest's buffers, without indices.
 struct VertexDrawCommand {
   uint32_t snapshot;
 };
@@ -34,11 +34,12 @@ struct VertexDrawCommand {
 // Geometry that a draw's call has brought along, as the device takes it. The guest may rewrite its
 // own at once.
 struct UserData {
+  Primitives primitives;
   const VertexLayout* layout;
   const std::vector<uint8_t>* vertices;
   uint32_t vertex_count;
   uint32_t stride;
-  const std::vector<uint8_t>* indices = nullptr;  // null: without
+  const std::vector<uint8_t>* indices = nullptr;  // null for a draw without indices
   uint32_t index_size = 0;
 };
 
@@ -59,7 +60,7 @@ struct ResolveCommand {
   static constexpr uint32_t kClearsColor = 0x100, kClearsDepth = 0x200;
 
   uint32_t flags;
-  uint32_t dest_texture;  // 0: it only clears
+  uint32_t dest_texture;  // 0 when the call only clears
   TextureFetchWords destination{};
   ResolveArea area;
   ClearValues values;
@@ -67,7 +68,7 @@ struct ResolveCommand {
   bool writeback = false;
 };
 
-// Without a surface they unbind.
+// These two commands bind a surface, or unbind the target when they have none.
 struct RenderTargetCommand {
   uint32_t index;
   SurfaceDesc surface;
@@ -80,8 +81,8 @@ struct DepthStencilCommand {
 using CommandRecord = std::variant<DrawCommand, VertexDrawCommand, UserDrawCommand, ClearCommand,
                                    ResolveCommand, RenderTargetCommand, DepthStencilCommand>;
 
-// The constants of a frame's draws. They never move, and the pages serve frame after frame. What
-// was allocated last outlives a reset, up to the next allocation.
+// The constants of a frame's draws. They never move, and the arena's pages serve frame after frame.
+// The last constants that were allocated outlive a reset, up to the next allocation.
 class ConstantArena {
  public:
   std::span<Vector> Allocate(size_t count);
@@ -101,7 +102,7 @@ class ConstantArena {
 // after frame.
 class UserArrays {
  public:
-  // After the one before has been filled.
+  // The next array to fill, once the one before has its contents.
   std::vector<uint8_t>& Next() {
     if (used_) filled_bytes_ += arrays_[used_ - 1].size();
     if (used_ == arrays_.size()) arrays_.emplace_back();
@@ -113,7 +114,7 @@ class UserArrays {
  private:
   std::deque<std::vector<uint8_t>> arrays_;
   size_t used_ = 0;
-  size_t filled_bytes_ = 0;  // of all but the last
+  size_t filled_bytes_ = 0;  // the bytes of all arrays but the last
 };
 
 struct DrawRecording {
@@ -122,10 +123,12 @@ struct DrawRecording {
   static constexpr size_t kUserByteLimit = 0x8000000;
 
   void Reset();
-  // When all is executed: the next draw gets the same memory, which is still in the CPU's cache.
+  // Called when all records are executed. The next draw gets the same memory, which is still in the
+  // CPU's cache.
   void DropExecuted();
   size_t draw_count() const { return dropped_snapshots + snapshots.size(); }
-  // Until then snapshots and records stay in place, and another thread may read them.
+  // Until the recording is full, snapshots and records stay in place, and another thread may read
+  // them.
   bool is_full() const {
     return snapshots.size() >= kSnapshotLimit || records.size() >= kRecordLimit ||
            user_arrays.used_bytes() >= kUserByteLimit;

@@ -31,6 +31,7 @@ DrawStateSnapshot::DrawStateSnapshot(const GuestDevice& device, const DrawRange&
       vertex_fetch(device.vertex_fetch),
       shaders{{{device.vertex_shader, VertexShaderVariant(device)}, {device.pixel_shader}}},
       indices(ReadIndexBuffer(device.index_buffer)),
+      reset_index(device.reset_index.value().index),
       vertex_declaration(device.vertex_declaration),
       stream_strides(ReadStreamStrides(device)),
       viewport(ReadViewportTransform(device)),
@@ -51,6 +52,11 @@ bool DrawStateSnapshot::blend_enabled() const {
   constexpr auto kAdd = xenos::BlendOp::kAdd;
   return !(blend.color_source == kOne && blend.color_op == kAdd && blend.color_dest == kZero &&
            blend.alpha_source == kOne && blend.alpha_op == kAdd && blend.alpha_dest == kZero);
+}
+
+std::optional<SplitStrips> DrawStateSnapshot::split_strips() const {
+  if (!cull.primitive_reset_enable || !SplitStrips::CanBeSplit(range.primitive_type)) return {};
+  return SplitStrips{range.primitive_type, reset_index};
 }
 
 ViewportTransform ReadViewportTransform(const GuestDevice& device) {

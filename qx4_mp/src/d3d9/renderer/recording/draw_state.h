@@ -4,6 +4,7 @@
 
 #include <array>
 #include <cstdint>
+#include <optional>
 #include <span>
 
 #include "d3d9/guest_library.h"
@@ -13,14 +14,14 @@ namespace qx4::d3d9 {
 
 struct ShaderRecord;
 
-// The values of a shader's constants, in the frame's arena. Under the same number they are the
-// same.
+// The values of a shader's constants, in the frame's arena. Two with the same number have the same
+// values.
 struct GuestConstantValues {
   uint64_t number = 0;
   std::span<const Vector> values;
 };
 
-// From clip space to pixels: x, y and z.
+// The guest's transform from clip space to pixels, for x, y and z.
 struct ViewportTransform {
   std::array<float, 3> scale;
   std::array<float, 3> offset;
@@ -43,7 +44,7 @@ struct DrawStateSnapshot {
     GuestConstantValues constants;
   };
 
-  // All but the shaders' records and constants, and the key.
+  // Copies all but the shaders' records and constants, and the key.
   DrawStateSnapshot(const GuestDevice& device, const DrawRange& range);
 
   uint32_t vs_object() const { return shaders[kVertexStage].object; }
@@ -53,12 +54,15 @@ struct DrawStateSnapshot {
   }
   VertexStreamDesc stream(uint32_t index) const;
   bool blend_enabled() const;
+  // Only for a draw with indices.
+  std::optional<SplitStrips> split_strips() const;
 
   DrawRange range;
   std::array<TextureFetchWords, kSamplerCount> texture_fetch;
   std::array<GuestVertexFetch, kStreamCount> vertex_fetch;
   PerStage<Shader> shaders;  // without a vertex shader's record the draw is dropped
   IndexBufferDesc indices;
+  uint32_t reset_index;  // `cull` says whether it counts
   uint32_t vertex_declaration;
   StreamStrides stream_strides;
   ViewportTransform viewport;
@@ -68,7 +72,7 @@ struct DrawStateSnapshot {
   reg::ColorControl alpha_test;
   float alpha_reference;
   uint32_t color_mask;
-  // Stands for the surface that is drawn, from frame to frame. 0 without an index buffer's range.
+  // Identifies the surface that is drawn, from frame to frame. 0 without an index buffer's range.
   uint64_t draw_key = 0;
 };
 

@@ -18,7 +18,7 @@ class ShaderResolver {
  public:
   explicit ShaderResolver(FrameProfiler& profiler) : profiler_(profiler) {}
 
-  // Before the guest's library forgets which constants it has marked.
+  // Called before the guest's library clears its marks of changed constants.
   void NoteDirtyMasks(const GuestDevice& device);
   // False when a shader is not in the cache.
   bool ResolveShadersAndConstants(uint32_t device_address, const GuestDevice& device,
@@ -26,7 +26,7 @@ class ShaderResolver {
   void ReportCacheMiss(const DrawStateSnapshot& draw, uint32_t target_width,
                        uint32_t target_height);
 
-  // Between frames: the guest may have put other shaders at the same addresses.
+  // Called between frames: the guest may have put other shaders at the same addresses.
   void ForgetShaders();
 
   uint64_t cache_misses() const { return cache_misses_; }

@@ -87,7 +87,8 @@ void ForEachSource(std::span<const uint32_t> tokens, Visit visit) {
   }
 }
 
-// A rewrite has no room for a definition of its own, and borrows one of the shader's.
+// A constant of the shader's own that has a 1 and a 0 among its components. A rewrite uses it,
+// since it has no room for a definition of its own.
 struct OneAndZero {
   size_t at;
   uint32_t constant;
@@ -193,7 +194,8 @@ uint32_t RewriteOrphanTexcoords(std::span<uint32_t> tokens, uint32_t mask, bool 
   return reads;
 }
 
-// Each write becomes a move, and a comment takes the tokens that are left over.
+// Each instruction that writes the colour becomes a move, and a comment takes up its tokens that
+// are left over.
 bool RewriteColorOutputSource(std::span<uint32_t> tokens, uint32_t temporary) {
   bool has_changed = false;
   for (const Instruction& instruction : InstructionsOf(tokens)) {
@@ -221,7 +223,8 @@ bool RewriteSolidColor(std::span<uint32_t> tokens) {
   return false;
 }
 
-// cmp takes its second source where the first is not negative, and otherwise its third.
+// The choice is made by a cmp instruction, which takes its second source where the first is not
+// negative, and otherwise its third.
 bool RewriteForceBranch(std::span<uint32_t> tokens, uint32_t side) {
   for (const Definition& definition : DefinitionsOf(tokens)) {
     const auto zero =

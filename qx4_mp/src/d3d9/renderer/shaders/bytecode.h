@@ -23,23 +23,23 @@ struct ShaderDeclarations {
   static constexpr size_t kMaxLiterals = 16;
 
   std::bitset<kConstantCount> def_mask;
-  std::vector<Literal> literals;  // the first ones
+  std::vector<Literal> literals;  // no more than the first few
   uint32_t sampler_mask = 0;
 };
 
 ShaderDeclarations CollectShaderLiterals(std::span<const uint32_t> tokens);
-// Whether it reads one of these constants that it does not define itself.
+// Whether the shader reads a constant between `low` and `high` that it does not define itself.
 bool ReadsConstantWindow(std::span<const uint32_t> tokens, uint32_t low, uint32_t high);
 
 // Makes the texture coordinates of the mask read as (0, 0, 0, 1), or as all 0 for `param_gen`.
 // Returns the number of reads.
 uint32_t RewriteOrphanTexcoords(std::span<uint32_t> tokens, uint32_t mask, bool param_gen);
 
-// The pixel shows a temporary register in place of its colour.
+// Makes the shader show a temporary register in place of its colour.
 bool RewriteColorOutputSource(std::span<uint32_t> tokens, uint32_t temporary);
-// The pixel is magenta.
+// Makes every pixel magenta.
 bool RewriteSolidColor(std::span<uint32_t> tokens);
-// A choice between two colours always takes the first (side 1) or the second (side 2).
+// Makes a choice between two colours always take the first (side 1) or the second (side 2).
 bool RewriteForceBranch(std::span<uint32_t> tokens, uint32_t side);
 
 struct DisplayedRegister {
@@ -50,8 +50,8 @@ struct DisplayedRegister {
   uint32_t broadcast = 0;  // 1 to 4: that component as grey
   bool negate = false;
 };
-// The shader ends at its first instruction from token `at` on, and shows the register as it is
-// there. Returns the place of that instruction.
+// Ends the shader at its first instruction from token `at` on, and makes it show the register as it
+// is there. Returns the place of that instruction.
 std::optional<size_t> RewriteTruncate(std::span<uint32_t> tokens, size_t at,
                                       const DisplayedRegister& displayed);
 

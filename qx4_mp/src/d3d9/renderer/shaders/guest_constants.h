@@ -19,7 +19,7 @@ class ShaderLiterals {
   ShaderLiterals() = default;
   ShaderLiterals(uint32_t shader_object, Stage stage);
 
-  // Null when it is none.
+  // The value of a constant, null when it is no literal.
   const GuestVector* Find(uint32_t constant) const;
 
   uint32_t shader_object() const { return shader_object_; }
@@ -27,7 +27,7 @@ class ShaderLiterals {
 
  private:
   struct Range {
-    uint32_t first;  // in the stage; it wraps for one of the other stage's
+    uint32_t first;  // in this stage; a literal of the other one wraps to a large number
     uint32_t count;
     const GuestVector* values;
   };
@@ -53,7 +53,8 @@ class GuestConstants {
   const ConstantBindingStore& bindings_;
   const ShaderLiterals& literals_;
   const Stage stage_;
-  // Where the last binding was: they come in runs, and asking takes a lock.
+  // The page that holds the last bound constant. Bound constants lie together, and looking up an
+  // address takes a lock.
   uint32_t page_ = 0;
   const uint8_t* page_bytes_ = nullptr;
 };

@@ -15,22 +15,23 @@
 
 namespace qx4::d3d9 {
 
-// The cache's key. 0 without microcode.
+// The key by which the cache knows a shader. 0 without microcode.
 uint64_t GuestMicrocodeHash(const GuestMicrocode& microcode);
 
 class ShaderCache {
  public:
   static ShaderCache& Get();
 
-  // Unpacks the image. What is damaged stays damaged: there is no use in trying again.
+  // Unpacks the cache's image, once: an image that is damaged stays so.
   bool Load();
   void Initialize(IDirect3DDevice9Ex* device) { device_ = device; }
   void Shutdown();
 
-  // Null without a shader that the device takes. The record stays where it is until the shutdown.
+  // Null when the cache has no such shader, or the device refuses it. The record stays where it is
+  // until the shutdown.
   const ShaderRecord* Lookup(uint64_t hash);
 
-  // Between frames.
+  // Called between frames.
   void PollDebugRebuild() { probes_.PollDebugRebuild(*device_, records_); }
 
  private:

@@ -19,7 +19,7 @@ struct ShaderRecord {
   Stage stage() const {
     return entry->flags & ShaderCacheEntry::kPixelShader ? kPixelStage : kVertexStage;
   }
-  // The renderer's own constants follow these.
+  // How many constants are the guest's. The renderer's own follow them.
   uint32_t ConstantCount() const { return std::max<uint32_t>(remap.size(), 1); }
   uint32_t FirstTexelSize() const { return ConstantCount() + 2; }
   bool NoRendererConstants() const { return entry->flags & ShaderCacheEntry::kNoRendererConstants; }
@@ -32,7 +32,7 @@ struct ShaderRecord {
   std::span<const uint16_t> remap;   // the guest's constant for each of the host's
   ShaderDeclarations declared;
   bool reads_texel_sizes = false;
-  platform::ComPtr<IDirect3DVertexShader9> vertex_shader;  // one of the two
+  platform::ComPtr<IDirect3DVertexShader9> vertex_shader;  // a record has one of the two shaders
   platform::ComPtr<IDirect3DPixelShader9> pixel_shader;
 };
 
@@ -41,7 +41,7 @@ void ForEachSampler(uint32_t mask, Visit visit) {
   for (; mask; mask &= mask - 1) visit(std::countr_zero(mask));
 }
 
-// Leaves out those that the device does not have.
+// Sets a stage's constants, but for those that the device does not have.
 inline void SetShaderConstants(IDirect3DDevice9Ex& device, Stage stage, uint32_t first,
                                std::span<const Vector> values) {
   if (first >= kHostConstantCounts[stage]) return;

@@ -8,7 +8,8 @@
 namespace qx4::d3d9 {
 namespace {
 
-// The guest does not sample the base level, which is all that is decoded by default.
+// Reports a texture whose base level the guest does not sample. By default no other level is
+// decoded.
 void ReportUnusedBase(const TextureFetchDesc& fetch, uint32_t sampler) {
   static OncePerKey once(40);
   if (!once.Take(fetch.base_address)) return;

@@ -51,8 +51,7 @@ void DecodeReports::RecordHistory(const Decode& decode) {
   if (history.decodes++ == 0) {
     history.first_hash = hash;
     history.first_frame = state_.frame;
-  } else if (history.last_hash != hash) {
-    ++history.changes;
+  } else if (history.last_hash != hash && history.changes++ == 0) {
     ZUB_WARN(Gpu,
              "qx4_d3d9: DECODECHANGE {:08X} {}x{} fmt={} frame {} -> {} | hash {:016X} -> {:016X} "
              "| page writes {} -> {}",

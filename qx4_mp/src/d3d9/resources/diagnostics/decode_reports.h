@@ -9,7 +9,7 @@
 
 namespace qx4::d3d9 {
 
-// For a flag that says how many more times something is to be reported.
+// Uses up one report of a flag that says how many more there are to be. False when none is left.
 inline bool TakeFromBudget(uint32_t& budget) { return budget && budget--; }
 
 uint64_t TextureIdentityHash(const TextureFetchDesc& fetch);
@@ -30,7 +30,7 @@ class DecodeReports {
 
   // `entry`: as it was before the decode.
   void Report(const Decode& decode, const TextureCacheEntry& entry);
-  // Of a decode that has been reported.
+  // The history of a texture whose decode has been reported.
   const DecodeHistory& HistoryOf(const Decode& decode) const {
     return histories_.at(TextureIdentityHash(decode.fetch));
   }

@@ -170,7 +170,7 @@ void DecodeDump::ReportPageWrites() const {
            decode_.page_count(), never_written, listed);
 }
 
-// The first row of tiles, and the second to compare it with.
+// Dumps the source's first row of tiles, and the second to compare it with.
 void DecodeDump::DumpRawSource() const {
   const std::span<const uint8_t> source = decode_.source;
   const size_t size =
@@ -182,7 +182,7 @@ void DecodeDump::DumpRawSource() const {
                 source.subspan(size, size));
 }
 
-// With the layout that the other renderer reads by.
+// Compares the texture's layout with the one by which the other renderer reads it.
 void DecodeDump::CompareLayouts() const {
   const texture_layout::GuestTextureLayout reference = texture_layout::ComputeGuestTextureLayout(
       {fetch_.dimension, fetch_.pitch / xenos::TextureFetchConstant::kPitchUnit, base_.width,
@@ -245,7 +245,7 @@ LevelObserver DecodeDump::DumpGuestChain() const {
   };
 }
 
-// Only pixels of four bytes can be shown as they are.
+// Dumps a texture's memory as a picture. Only pixels of four bytes can be shown as they are.
 void DumpGuestPixels(const std::string& name, const TextureFetchDesc& texture) {
   const GuestLevel level = MeasureBaseLevel(texture);
   if (level.bytes_per_block != sizeof(Rgba) || level.blocks_x != level.width) return;

@@ -9,18 +9,19 @@ namespace qx4::d3d9 {
 
 inline bool IsDumpWanted() { return FLAGS(qx4_d3d9_dbg_texdump) || FLAGS(qx4_d3d9_dbg_mipdump); }
 
-// Once a frame. A budget that no texture uses up would force decodes for ever.
+// Called once a frame. Ends budgets that no texture uses up: they would force decodes for ever.
 void ExpireDumpBudgets(TrackerState& state);
 
-// A texture that is served from the cache is never dumped.
+// Has a texture decoded again when a dump of it is wanted. One that is served from the cache is
+// never dumped.
 void ForceDecodeForDump(const TrackerState& state, const TextureFetchDesc& fetch,
                         TextureCacheEntry& entry);
 
-// Returns what dumps the further levels, when they are wanted.
+// Dumps the base level. Returns the observer that dumps the other levels, when they are wanted.
 LevelObserver DumpDecode(TrackerState& state, MemoryMirror& mirror, const DecodeReports& reports,
                          const Decode& decode);
 
-// Our picture, and what guest memory holds at its destination.
+// Dumps a resolved picture, and what guest memory holds at its destination.
 void DumpResolveComparison(IDirect3DDevice9Ex& device, TrackerState& state,
                            IDirect3DTexture9& texture, const TextureFetchDesc& destination);
 

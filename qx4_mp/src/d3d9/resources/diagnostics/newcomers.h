@@ -32,7 +32,7 @@ class TextureNewcomers {
  private:
   uint32_t baseline_frames_left_ = 0;
   bool baseline_ready_ = false;
-  std::vector<uint32_t> baseline_;  // addresses; sorted once it is ready
+  std::vector<uint32_t> baseline_;  // addresses of textures; sorted once they are complete
   std::vector<NewcomerRecord> newcomers_;
 };
 

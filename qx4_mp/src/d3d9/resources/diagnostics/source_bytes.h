@@ -8,7 +8,7 @@
 namespace qx4::d3d9 {
 
 uint32_t CountNonZero(std::span<const uint8_t> bytes);
-// Of physical memory as it is now, as far as there is any. 0 for address 0.
+// Counts in physical memory as it is at the moment, up to its end. 0 for address 0.
 uint32_t CountLiveNonZero(uint32_t address, uint32_t length);
 uint32_t CountEmptyPages(std::span<const uint8_t> bytes);
 
@@ -20,10 +20,10 @@ struct SourceClass {
   uint32_t distinct_values = 0;
 };
 
-// From a sample of the first pages. Less than a page is neither.
+// Judges by a sample of the first pages. Less than a page is neither repeating nor garbage.
 SourceClass ClassifySource(std::span<const uint8_t> bytes);
 
-// Of every `step`th byte.
+// The hash of every `step`th byte.
 uint64_t SampleHash(std::span<const uint8_t> bytes, size_t step);
 
 }  // namespace qx4::d3d9

@@ -22,7 +22,7 @@ class OncePerFrame {
   uint64_t last_frame_ = UINT64_MAX;
 };
 
-// A source that is all zero may have been put beside its address.
+// Looks for data around a source that is all zero: the game may have put it beside the address.
 void SweepForPopulatedPage(uint32_t base_address) {
   constexpr int32_t kReach = 1 << 20;
   constexpr uint32_t kPopulatedBytes = 64;

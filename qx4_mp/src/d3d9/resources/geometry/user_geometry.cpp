@@ -35,6 +35,7 @@ uint32_t ResourceTracker::ConvertUserVertices(uint32_t address, uint32_t count, 
 }
 
 bool ResourceTracker::CopyUserIndices(uint32_t address, uint32_t count, uint32_t index_size,
+                                      const std::optional<SplitStrips>& strips,
                                       std::vector<uint8_t>& out) {
   if (!address || !count || (index_size != 2 && index_size != 4)) return false;
   const uint64_t size = uint64_t{count} * index_size;
@@ -43,8 +44,8 @@ bool ResourceTracker::CopyUserIndices(uint32_t address, uint32_t count, uint32_t
     ReportWildRange("indices", address, size);
     return false;
   }
-  out.resize(size);
-  SwapIndices(out.data(), source, count, index_size);
+  out.resize(size * (strips ? strips->corners() : 1));
+  ConvertIndices(out.data(), source, {0, count}, index_size, strips);
   return true;
 }
 

@@ -1,7 +1,5 @@
 #include "d3d9/resources/geometry/vertex_buffers.h"
 
-#include <xxhash.h>
-
 #include <algorithm>
 
 #include "d3d9/guest_memory.h"
@@ -32,31 +30,30 @@ StreamBuffer VertexBuffers::Get(const VertexStreamDesc& desc, uint32_t stream,
   last_source_ = {desc.address + offset, static_cast<uint32_t>(size - offset)};
 
   Stopwatch stopwatch(state_.profiling);
+  const GuestArray array{source, stride,
+                         static_cast<uint32_t>(size - drawn.end * uint64_t{stride})};
   Entry& entry = entries_.FindOrInsert(HashCombine(desc.address, layout.layout_hash, stream));
   entry.stride = layout.host_stride[stream];
   stopwatch.Lap(profile.fast_ns);
   const auto create = [&](uint32_t count) { return Create(uint64_t{count} * entry.stride); };
-  if (!entry.MakeRoom(drawn.end, available, create)) return {};
+  if (!entry.MakeRoom(drawn.end, available, array, create)) return {};
+  const uint64_t checked_bytes = entry.Read(drawn, array, state_.frame);
+  stopwatch.Lap(profile.check_ns);
+  if (state_.profiling) {
+    profile.checks += checked_bytes != 0;
+    profile.checked_bytes += checked_bytes;
+  }
 
-  const auto hash = [&](ItemRange items) {
-    const ScopedNsTimer timer(state_.profiling, profile.hash_ns);
-    const uint64_t bytes = layout.SourceSize(stream, stride, items.count());
-    if (state_.profiling) {
-      ++profile.hashes;
-      profile.hashed_bytes += bytes;
-    }
-    return XXH3_64bits(source + items.first * stride, bytes);
-  };
-  const auto convert = [&](ItemRange items, uint8_t* vertices) {
+  const auto convert = [&](ItemRange items, const uint8_t* from, uint8_t* vertices) {
     const ScopedNsTimer timer(state_.profiling, profile.fill_ns);
     if (state_.profiling) {
       ++profile.fills;
       profile.dynamic_fills += entry.was_rewritten();
       profile.filled_bytes += items.count() * entry.stride;
     }
-    layout.Convert(stream, stride, items.count(), source + items.first * stride, vertices);
+    layout.Convert(stream, stride, items.count(), from + items.first * stride, vertices);
   };
-  if (!entry.Update(drawn, entry.stride, state_.frame, hash, convert)) return {};
+  if (!entry.Write(drawn, entry.stride, convert)) return {};
   return {entry.buffer(), available};
 }
 

@@ -19,7 +19,7 @@ class VertexBuffers {
                    ItemRange drawn);
   void Evict();
 
-  // Of the last draw.
+  // The stream that the last draw read.
   VertexStreamDesc last_source() const { return last_source_; }
   size_t size() const { return entries_.size(); }
   // visit(bytes), for each buffer.
@@ -29,7 +29,7 @@ class VertexBuffers {
   }
 
  private:
-  struct Entry : ArrayCopy<IDirect3DVertexBuffer9, 256> {
+  struct Entry : ArrayCopy<IDirect3DVertexBuffer9> {
     uint32_t bytes() const { return capacity() * stride; }
 
     uint32_t stride = 0;

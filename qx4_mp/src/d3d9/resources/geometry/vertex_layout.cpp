@@ -46,7 +46,7 @@ constexpr std::array<uint32_t, 4> ComponentWidths(xenos::TextureFormat format) {
   }
 }
 
-// `top`: the component in the highest bits. Whole words are never normalized.
+// `top` has the component in its highest bits. Components of a whole word are never normalized.
 float DecodeComponent(uint32_t top, uint32_t width, GuestVertexFormat format) {
   const uint32_t shift = 32 - width;
   const float value = format.is_signed ? static_cast<float>(static_cast<int32_t>(top) >> shift)

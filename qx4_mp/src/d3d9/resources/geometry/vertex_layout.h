@@ -31,7 +31,7 @@ struct HostVertexFormat {
 
 std::optional<HostVertexFormat> MapVertexFormat(GuestVertexFormat guest);
 
-// By which a shader finds its input.
+// The name by which a shader finds its input.
 struct VertexSemantic {
   uint8_t usage;
   uint8_t index;
@@ -53,12 +53,13 @@ std::array<float, 4> DecodeVertexElement(const VertexElementConversion& element,
 
 struct VertexLayout {
   uint64_t Hash() const;
-  // What `count` vertices read, which is more than their strides when elements lie behind them.
+  // How many bytes `count` vertices read. It is more than their strides when elements lie behind
+  // the last one.
   uint64_t SourceSize(uint32_t stream, uint32_t stride, uint32_t count) const;
   void Convert(uint32_t stream, uint32_t stride, uint32_t count, const uint8_t* source,
                uint8_t* vertices) const;
 
-  platform::ComPtr<IDirect3DVertexDeclaration9> declaration;  // null: it cannot be translated
+  platform::ComPtr<IDirect3DVertexDeclaration9> declaration;  // null: no translation
   std::vector<VertexElementConversion> elements;
   StreamStrides source_stride{};
   StreamStrides host_stride{};

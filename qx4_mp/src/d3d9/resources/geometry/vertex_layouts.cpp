@@ -15,9 +15,10 @@ namespace qx4::d3d9 {
 namespace {
 
 constexpr uint32_t kMaxElements = 64;
-constexpr uint32_t kFetchConstantOfStream0 = 95;  // the others count down from it
+constexpr uint32_t kFetchConstantOfStream0 = 95;  // the other streams' count down from it
 
-// Microcode does not say what it fetches. The cached shaders were translated with the same guesses.
+// Guesses what a vertex shader's inputs are, since microcode does not say it. The cached shaders
+// were translated with the same guesses.
 class SemanticGuesser {
  public:
   VertexSemantic Next(xenos::TextureFormat format) {

@@ -69,9 +69,10 @@ void DepthBlit::Copy(IDirect3DTexture9& depth, IDirect3DSurface9& target,
   device_.GetRenderState(D3DRS_SRGBWRITEENABLE, &saved_srgb_write);
 
   device_.SetDepthStencilSurface(nullptr);
-  // The clear would reach the others too, and a smaller one would cut the copy.
+  // The other targets are unbound: the clear would reach them too, and a smaller one would cut the
+  // copy.
   for (DWORD i = 1; i < kColorTargetCount; ++i) device_.SetRenderTarget(i, nullptr);
-  device_.SetRenderTarget(0, &target);  // and the viewport, to all of it
+  device_.SetRenderTarget(0, &target);  // sets the viewport too, to all of the target
   SetStates(depth);
   if (clears_target) device_.Clear(0, nullptr, D3DCLEAR_TARGET, 0, 1.0f, 0);
   DrawQuad(depth, rectangles);

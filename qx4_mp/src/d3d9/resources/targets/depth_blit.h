@@ -14,7 +14,7 @@ class DepthBlit {
  public:
   explicit DepthBlit(IDirect3DDevice9Ex& device) : device_(device) {}
 
-  // False when there is no shader. It is tried once.
+  // Makes the shader at the first call. False when that has failed.
   bool EnsureDepthBlit();
 
   // Leaves the device's targets and sRGB writes as they were, and most other states changed.

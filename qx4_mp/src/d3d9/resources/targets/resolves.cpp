@@ -21,7 +21,8 @@ bool IsEmpty(const RECT& rectangle) {
   return rectangle.left >= rectangle.right || rectangle.top >= rectangle.bottom;
 }
 
-// Each rectangle is cut to its own surface only: when the destination is, the copy scales.
+// Each rectangle is cut to its own surface only. When one of them is cut more than the other, the
+// copy scales.
 std::optional<CopyRectangles> Clip(const ResolveArea& area, const D3DSURFACE_DESC& source,
                                    const TextureFetchDesc& destination) {
   const auto limit = [](int64_t edge, uint32_t size) {
@@ -38,6 +39,12 @@ std::optional<CopyRectangles> Clip(const ResolveArea& area, const D3DSURFACE_DES
   return CopyRectangles{from, to};
 }
 
+bool IsWhole(const RECT& rectangle, const TextureFetchDesc& texture) {
+  return rectangle.left <= 0 && rectangle.top <= 0 &&
+         rectangle.right >= static_cast<LONG>(texture.width) &&
+         rectangle.bottom >= static_cast<LONG>(texture.height);
+}
+
 bool HaveSameTexels(xenos::TextureFormat format, xenos::TextureFormat other) {
   return format == other || GetHostTextureFormat(format) == GetHostTextureFormat(other);
 }
@@ -52,29 +59,46 @@ uint64_t Resolves::Watch(const TextureFetchDesc& destination) {
   return mirror_.WatchResolve(MemoryOf(destination));
 }
 
-IDirect3DTexture9* Resolves::CopyColor(const TextureFetchDesc& destination, const ResolveArea& area,
-                                       uint64_t writes_before) {
-  if (!HasPixels(destination)) return nullptr;
+ResolvedColor Resolves::CopyColor(const TextureFetchDesc& destination, const ResolveArea& area,
+                                  uint64_t writes_before) {
+  platform::ComPtr<IDirect3DSurface9> source, target;
+  D3DSURFACE_DESC source_desc;
+  if (!HasPixels(destination) ||
+      FAILED(device_.GetRenderTarget(0, source.ReleaseAndGetAddressOf())) ||
+      FAILED(source->GetDesc(&source_desc))) {
+    return {};
+  }
   ReportTrackedResolve(destination);
+  const auto copy = Clip(area, source_desc, destination);
+  const bool leaves_texels = !copy || !IsWhole(copy->destination, destination);
   ResolveEntry& entry = FindOrAddResolveEntry(destination.base_address);
-  Renew(entry, destination, writes_before, D3DFMT_A8R8G8B8);
+  const bool lacks_texels =
+      leaves_texels &&
+      (entry.is_overwritten || mirror_.HasPendingWrite(entry.writes_before, entry.memory));
+  const bool is_new = Renew(entry, destination, writes_before, D3DFMT_A8R8G8B8);
   if (!entry.texture) {
     ZUB_ERROR(Gpu, "qx4_d3d9: resolve target CreateTexture({}x{}) failed", destination.width,
               destination.height);
-    return nullptr;
+    return {};
   }
+  if (FAILED(entry.texture->GetSurfaceLevel(0, target.ReleaseAndGetAddressOf()))) return {};
+  if (lacks_texels || (leaves_texels && is_new)) CopyGuestTexels(destination, *target.Get());
+  if (!copy || FAILED(device_.StretchRect(source.Get(), &copy->source, target.Get(),
+                                          &copy->destination, D3DTEXF_POINT))) {
+    return {entry.texture.Get()};
+  }
+  return {entry.texture.Get(), copy->destination};
+}
 
-  platform::ComPtr<IDirect3DSurface9> source, target;
-  D3DSURFACE_DESC source_desc;
-  if (SUCCEEDED(device_.GetRenderTarget(0, source.ReleaseAndGetAddressOf())) &&
-      SUCCEEDED(source->GetDesc(&source_desc)) &&
-      SUCCEEDED(entry.texture->GetSurfaceLevel(0, target.ReleaseAndGetAddressOf()))) {
-    if (const auto copy = Clip(area, source_desc, destination)) {
-      device_.StretchRect(source.Get(), &copy->source, target.Get(), &copy->destination,
-                          D3DTEXF_POINT);
-    }
+void Resolves::CopyGuestTexels(const TextureFetchDesc& destination, IDirect3DSurface9& target) {
+  if (GetHostTextureFormat(destination.format).format != D3DFMT_A8R8G8B8) return;
+  textures_.Invalidate(MemoryOf(destination));
+  IDirect3DBaseTexture9* const texels = textures_.GetTexture(destination, kSamplerCount);
+  platform::ComPtr<IDirect3DSurface9> source;
+  if (texels && SUCCEEDED(static_cast<IDirect3DTexture9*>(texels)->GetSurfaceLevel(
+                    0, source.ReleaseAndGetAddressOf()))) {
+    device_.StretchRect(source.Get(), nullptr, &target, nullptr, D3DTEXF_POINT);
   }
-  return entry.texture.Get();
 }
 
 void Resolves::CopyDepth(const TextureFetchDesc& destination, const ResolveArea& area,

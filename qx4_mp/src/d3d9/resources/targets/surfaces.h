@@ -15,7 +15,8 @@ namespace qx4::d3d9 {
 using SurfaceKey = uint64_t;
 
 struct SurfaceEntry {
-  // Whose level the surface is. Null for the back buffer, and for depth that cannot be sampled.
+  // The texture whose level the surface is. Null for the back buffer, and for depth that cannot be
+  // sampled.
   platform::ComPtr<IDirect3DTexture9> texture;
   platform::ComPtr<IDirect3DSurface9> surface;
   uint32_t width = 0;
@@ -42,7 +43,7 @@ class Surfaces {
   IDirect3DDevice9Ex& device_;
   const bool has_intz_;
   std::unordered_map<SurfaceKey, SurfaceEntry> entries_;
-  // It serves the first surface of its size that becomes target 0.
+  // The device's back buffer serves the first guest surface of its size that becomes target 0.
   SurfaceEntry back_buffer_;
   std::optional<SurfaceKey> back_buffer_borrower_;
 };

@@ -24,7 +24,7 @@ bool TargetReader::Read(IDirect3DTexture9& texture, const std::function<void(Con
   }
   if (const HRESULT result = device_.GetRenderTargetData(level.Get(), staging_.Get());
       FAILED(result)) {
-    // The wait of a thread that is being ended fails, and nothing is wrong.
+    // On a thread that is being ended the wait for the device fails, which is no error.
     if (platform::IsEnding()) return false;
     ZUB_ERROR(Gpu, "qx4_d3d9: writeback GetRenderTargetData({}x{}) failed {:#010x}", width_,
               height_, static_cast<uint32_t>(result));

@@ -13,7 +13,7 @@ class TargetReader {
  public:
   explicit TargetReader(IDirect3DDevice9Ex& device) : device_(device) {}
 
-  // `use` gets rows of A8R8G8B8, unless they cannot be read.
+  // Calls `use` with rows of A8R8G8B8. False when they cannot be read.
   bool Read(IDirect3DTexture9& texture, const std::function<void(ConstRows)>& use);
 
  private:

@@ -21,10 +21,10 @@ uint32_t ToGuestPixel(D3DCOLOR argb, xenos::Endian endian) {
   return endian == xenos::Endian::kNone ? zub::ByteSwap(rgba) : rgba;
 }
 
-void StorePixels(uint8_t* memory, const GuestLevel& level, ConstRows pixels) {
-  for (uint32_t y = 0; y < level.height; ++y) {
+void StorePixels(uint8_t* memory, const GuestLevel& level, ConstRows pixels, const RECT& area) {
+  for (LONG y = area.top; y < area.bottom; ++y) {
     const auto* const row = reinterpret_cast<const D3DCOLOR*>(pixels[y]);
-    for (uint32_t x = 0; x < level.width; ++x) {
+    for (LONG x = area.left; x < area.right; ++x) {
       const uint32_t pixel = ToGuestPixel(row[x], level.endian);
       std::memcpy(memory + level.OffsetOf(x, y), &pixel, sizeof(pixel));
     }
@@ -63,14 +63,15 @@ bool Writeback::Grant(const TextureFetchDesc& destination) {
   return true;
 }
 
-GuestRange Writeback::ResolveWriteback(IDirect3DTexture9& texture,
+GuestRange Writeback::ResolveWriteback(const ResolvedColor& resolved,
                                        const TextureFetchDesc& destination) {
   const uint64_t start_ns = NowNs();
   const GuestLevel level = MeasureBaseLevel(destination);
   if (level.pitch < level.width) return {};
   uint8_t* const memory = GuestPhysicalToHost(destination.base_address, level.size());
-  if (!memory ||
-      !reader_.Read(texture, [&](ConstRows pixels) { StorePixels(memory, level, pixels); })) {
+  if (!memory || !reader_.Read(*resolved.texture, [&](ConstRows pixels) {
+        StorePixels(memory, level, pixels, resolved.area);
+      })) {
     return {};
   }
 

@@ -8,6 +8,7 @@
 #include <unordered_map>
 
 #include "d3d9/resources/memory_mirror.h"
+#include "d3d9/resources/targets/resolves.h"
 #include "d3d9/resources/targets/target_reader.h"
 #include "d3d9/texture_fetch.h"
 
@@ -17,11 +18,11 @@ class Writeback {
  public:
   explicit Writeback(IDirect3DDevice9Ex& device) : reader_(device) {}
 
-  // The recording thread's.
+  // The recording thread calls this. False when the destination's pixels are not to be written.
   bool Grant(const TextureFetchDesc& destination);
   // The executing thread's, for a destination that was granted. No write watch sees it: returns
-  // what it has written.
-  GuestRange ResolveWriteback(IDirect3DTexture9& texture, const TextureFetchDesc& destination);
+  // where it has written.
+  GuestRange ResolveWriteback(const ResolvedColor& resolved, const TextureFetchDesc& destination);
 
  private:
   std::unordered_map<uint32_t, uint32_t> granted_;  // by physical address

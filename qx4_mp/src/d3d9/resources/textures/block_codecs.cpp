@@ -118,7 +118,7 @@ void DecodeColorBlocks(Rows image, const BlockImage& source, D3DFORMAT format) {
 
 // Encoding
 
-// The last column and row fill a block that the image does not.
+// Where the image ends within a block, its last column and row fill the rest.
 BlockOf<Rgba> GatherBlock(const RgbaImage& image, uint32_t x, uint32_t y) {
   BlockOf<Rgba> texels;
   for (uint32_t i = 0; i < kTexelsPerBlock; ++i) {

@@ -39,7 +39,7 @@ void DecodeBcSwizzled(Rows level, const BlockImage& source, D3DFORMAT format, ui
 void DecodeDxnBlocks(Rows level, const BlockImage& source);
 void DecodeSingleChannelBlocks(Rows level, const BlockImage& source, bool has_8_bits);
 
-// To half the size, but at least one texel.
+// Makes an image of half the size, but at least one texel.
 RgbaImage DownsampleRgba(const RgbaImage& source);
 
 void EncodeBc4Block(const BlockOf<Rgba>& texels, uint32_t channel, uint8_t* block);

@@ -16,7 +16,7 @@ using enum xenos::TextureFormat;
 
 constexpr uint32_t kLargestPackedSide = 16;
 
-// Down to the first level whose shorter side fits into a block.
+// Counts down to the first level whose shorter side fits into a block.
 uint32_t CountCpuBuiltLevels(const GuestLevel& base) {
   uint32_t levels = 1;
   for (uint32_t side = std::min(base.width, base.height); side > kBlockSide; side /= 2) ++levels;
@@ -30,7 +30,7 @@ texture_layout::PackedMipOffset OriginInTail(const TextureFetchDesc& fetch, uint
       .value_or(texture_layout::PackedMipOffset{});
 }
 
-// The levels that are at least a block on both sides.
+// Plans to take over the guest's own levels, as far as they are at least a block on both sides.
 void PlanGuestChain(const TextureFetchDesc& fetch, DecodePlan& plan) {
   const texture_layout::GuestTextureLayout layout =
       texture_layout::ComputeGuestTextureLayout({.dimension = xenos::DataDimension::k2D,
@@ -56,7 +56,7 @@ void PlanGuestChain(const TextureFetchDesc& fetch, DecodePlan& plan) {
   }
 }
 
-// Returns the counter of what it chose, and why.
+// Returns the statistics' counter for what was chosen, and why.
 uint64_t& ChooseMipSource(const TextureFetchDesc& fetch, bool auto_mips, DecodePlan& plan,
                           ResourceStats& stats) {
   if (!plan.chain.empty()) {

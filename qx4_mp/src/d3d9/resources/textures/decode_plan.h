@@ -29,7 +29,7 @@ struct HostTextureFormat {
 };
 
 HostTextureFormat GetHostTextureFormat(xenos::TextureFormat format);
-// The same, but blocks whose swizzle makes grey of one component are decoded.
+// The host's format for a fetch. Blocks whose swizzle makes grey of one component are decoded.
 HostTextureFormat ChooseHostTextureFormat(const TextureFetchDesc& fetch);
 
 enum class MipSource : uint8_t { kNone, kCpuBuilt, kDriver, kGuestChain };
@@ -44,14 +44,14 @@ struct DecodePlan {
   uint32_t swizzle = 0;
   GuestLevel base{};
   MipSource mip_source = MipSource::kNone;
-  uint32_t levels = 1;            // that the CPU fills
-  std::vector<GuestLevel> chain;  // the guest's, from level 1 on
+  uint32_t levels = 1;            // how many the CPU fills
+  std::vector<GuestLevel> chain;  // the guest's own levels, from level 1 on
   uint32_t chain_bytes = 0;
 };
 
 bool UsesGuestChain(const TextureFetchDesc& fetch);
 
-// `auto_mips`: the driver can make them for the host format.
+// `auto_mips` says that the driver can make mips in the host format.
 DecodePlan PlanDecode(const TextureFetchDesc& fetch, const HostTextureFormat& host, bool auto_mips,
                       ResourceStats& stats);
 DecodePlan PlanCubeDecode(const TextureFetchDesc& fetch, const HostTextureFormat& host,

@@ -13,7 +13,7 @@ namespace {
 using texture_layout::kTileSize;
 using texture_layout::TiledOffset2D;
 
-// A swap stays inside a block: one that is wider does nothing.
+// The swap of bytes that a block needs. A swap of units that are wider than a block does nothing.
 xenos::Endian SwapInsideBlocks(xenos::Endian endian, uint32_t bytes_per_block) {
   const uint32_t unit = endian == xenos::Endian::k8in16 ? 2 : 4;
   return unit <= bytes_per_block ? endian : xenos::Endian::kNone;
@@ -24,7 +24,7 @@ void SwapRow(uint8_t* row, const GuestLevel& level) {
   texture_layout::CopyWithEndianSwap(level.endian, row, row, level.row_size());
 }
 
-// Every tile is shuffled in the same way.
+// Where each block lies within a tile. All tiles have the same order.
 template <uint32_t kSizeLog2>
 constexpr auto kOffsetsInTile = [] {
   std::array<std::array<uint16_t, kTileSize>, kTileSize> offsets;
@@ -38,7 +38,7 @@ constexpr auto kOffsetsInTile = [] {
 
 template <uint32_t kSizeLog2>
 void UntileRowByTable(uint8_t* row, const uint8_t* source, const GuestLevel& level, uint32_t y) {
-  // So many neighbours stay together.
+  // How many blocks that are neighbours in a row are neighbours in a tile's memory, too.
   constexpr uint32_t kRun = std::min(8, 16 >> kSizeLog2);
   y += level.origin.y_blocks;
   const auto& offsets = kOffsetsInTile<kSizeLog2>[y % kTileSize];
@@ -114,8 +114,9 @@ void CopyTextureRows(Rows destination, const uint8_t* source, const GuestLevel& 
   }
 }
 
-// Tiles of a volume are four slices deep, and a tile's bytes end with those of a tile of one-byte
-// blocks. Rows that are longer than the pitch reach into what follows, by two tiles at a time.
+// How many bytes a volume takes. Its tiles are four slices deep, and its size is a multiple of a
+// tile of one-byte blocks. Rows that are longer than the pitch reach into what follows, by two
+// tiles at a time.
 uint64_t VolumeSize(const GuestLevel& level, uint32_t depth) {
   const uint64_t slice_size = uint64_t{level.rows} * level.row_pitch();
   const uint64_t overhang =

@@ -22,7 +22,8 @@ struct GuestLevel {
                                                  block_size_log2())
                  : (origin.y_blocks + y) * row_pitch() + (origin.x_blocks + x) * bytes_per_block;
   }
-  // With the padding, and up to the last block where that lies beyond it.
+  // The level's bytes with the padding, and up to the last block where that lies beyond the
+  // padding.
   uint32_t size() const;
 
   uint32_t width, height;  // in texels
@@ -31,16 +32,16 @@ struct GuestLevel {
   uint32_t bytes_per_block;
   xenos::Endian endian;
   bool tiled;
-  texture_layout::PackedMipOffset origin;  // in a packed tail
+  texture_layout::PackedMipOffset origin;  // the level's place in a packed tail
   uint32_t offset;                         // of a mip, from the mip address
 };
 
-// 1 for a texture of one dimension, whatever its fetch constant says.
+// The texture's height: 1 for one dimension, whatever the fetch constant says.
 inline uint32_t HeightOf(const TextureFetchDesc& fetch) {
   return fetch.dimension == xenos::DataDimension::k1D ? 1 : fetch.height;
 }
 
-// A level of the fetch's format. All sizes are in texels.
+// Describes a level of the fetch's format. All sizes are in texels.
 GuestLevel MeasureLevel(const TextureFetchDesc& fetch, uint32_t width, uint32_t height,
                         uint32_t pitch);
 GuestLevel MeasureBaseLevel(const TextureFetchDesc& fetch);
@@ -48,7 +49,7 @@ GuestLevel MeasureBaseLevel(const TextureFetchDesc& fetch);
 // Untiles the blocks and gives them the host's byte order.
 void CopyTextureRows(Rows destination, const uint8_t* source, const GuestLevel& level);
 
-// Of a volume whose slices are each like `level`.
+// The size of a volume whose slices are each like `level`.
 uint64_t VolumeSize(const GuestLevel& level, uint32_t depth);
 void CopyVolumeSlice(Rows destination, const uint8_t* source, const GuestLevel& level, uint32_t z);
 

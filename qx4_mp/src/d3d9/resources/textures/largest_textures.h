@@ -22,8 +22,8 @@ class LargestTextures {
   IDirect3DBaseTexture9* Prefer(uint64_t draw_key, uint32_t sampler, const TextureFetchDesc& fetch,
                                 IDirect3DBaseTexture9* texture);
   void Evict(uint64_t oldest_kept_frame);
-  // What is drawn from a ring of indices is a new surface each time. These go at once: they would
-  // keep every picture of a film.
+  // Forgets surfaces that have not come back. Draws from a ring of indices are a new surface each
+  // time, which would keep every picture of a film.
   void EvictPassing();
 
  private:
@@ -31,7 +31,7 @@ class LargestTextures {
     platform::ComPtr<IDirect3DBaseTexture9> texture;
     uint32_t area = 0;
     uint64_t last_frame = 0;
-    bool came_back = false;  // in another frame
+    bool came_back = false;  // seen again in another frame
   };
 
   TrackerState& state_;

@@ -12,13 +12,14 @@ namespace qx4::d3d9 {
 
 void FillLevel(Rows destination, const uint8_t* source, const GuestLevel& level,
                const DecodePlan& plan, TrackerState& state);
-// For texels that were only copied.
+// Applies the fetch's swizzle to texels that were only copied.
 void ReorderComponents(Rows destination, const GuestLevel& level, const DecodePlan& plan);
 
-// A grey texture without any alpha has not been streamed in yet.
+// Whether the texture has not been streamed in yet: then it is grey, without any alpha.
 bool DecodedToNothing(ConstRows base, const DecodePlan& plan);
 
-// Sees each level from 1 on, when it is filled. `image` is what a built level was encoded from.
+// An observer sees each level from 1 on, when it is filled. `image` is what a built level was
+// encoded from.
 using LevelObserver = std::function<void(uint32_t level, ConstRows filled, const RgbaImage* image)>;
 
 void BuildMipChain(StagedImage image, const DecodePlan& plan, ConstRows base,

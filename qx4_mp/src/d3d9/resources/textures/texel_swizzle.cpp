@@ -11,7 +11,7 @@ TexelSwizzle UnpackFetchSwizzle(uint32_t swizzle) {
 
 void ApplyTexelSwizzle(uint8_t* row, size_t texel_count, const TexelSwizzle& swizzle) {
   if (swizzle.is_host_order) return;
-  constexpr uint32_t kTakesZero = 0x80;  // to the shuffle
+  constexpr uint32_t kTakesZero = 0x80;  // as the shuffle instruction has it
   uint32_t sources = 0;
   uint32_t ones = 0;
   for (uint32_t byte = 0; byte < 4; ++byte) {

@@ -17,8 +17,9 @@ namespace {
 constexpr uint32_t kGoodFramesUntilCommitted = 32;
 constexpr uint32_t kLongestRetryPauseLog2 = 6;
 
-// Neither the byte order nor the pitch is a part of it. Surfaces may ask for the same texture with
-// more mips and with fewer.
+// What tells one texture's layout from another's. Neither the byte order nor the pitch is a part of
+// it, nor the number of mips by default: surfaces may ask for the same texture with more and with
+// fewer.
 uint64_t LayoutSignature(const TextureFetchDesc& fetch) {
   const uint32_t last_level = UsesGuestChain(fetch) ? fetch.mip_max_level : 0;
   return HashCombine(fetch.base_address, static_cast<uint64_t>(fetch.format) << 32 | fetch.width,
@@ -27,7 +28,7 @@ uint64_t LayoutSignature(const TextureFetchDesc& fetch) {
 }
 
 bool IsPaintedByMipSource(MipSource source) {
-  // By the value of the flag, from 1 on.
+  // What each value of the flag paints, from 1 on.
   constexpr MipSource kPainted[] = {MipSource::kCpuBuilt, MipSource::kDriver, MipSource::kNone};
   const uint32_t choice = FLAGS(qx4_d3d9_dbg_mipsrc) - 1;
   return choice < std::size(kPainted) && kPainted[choice] == source;
@@ -254,6 +255,7 @@ void TextureCache::RedecodeAll() {
 }
 
 void TextureCache::Invalidate(GuestRange range) {
+  mirror_.Forget(range);
   entries_.ForEach([&](uint64_t, TextureCacheEntry& entry) {
     if (!entry.source.Overlaps(range) && !entry.chain.Overlaps(range)) return;
     entry.dirty = true;

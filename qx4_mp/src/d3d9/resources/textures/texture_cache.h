@@ -15,7 +15,7 @@
 
 namespace qx4::d3d9 {
 
-// Adds the time of its scope to that of lookups, less what the uploads in it took.
+// Adds the time of its scope to the profile's lookups, less what the uploads in it took.
 class LookupTimer {
  public:
   explicit LookupTimer(TrackerState& state)
@@ -46,6 +46,7 @@ class TextureCache {
   IDirect3DBaseTexture9* GetCubeTexture(const TextureFetchDesc& fetch, uint32_t sampler);
 
   void ApplyWrites(const GuestWrites& writes);
+  // For what has changed unseen, or since the frame began.
   void Invalidate(GuestRange range);
   void Evict(uint64_t oldest_kept_frame);
 
@@ -73,9 +74,9 @@ class TextureCache {
   bool UploadCube(TextureCacheEntry& entry, uint64_t signature, const TextureFetchDesc& fetch,
                   const DecodePlan& plan, const uint8_t* source);
 
-  // All.
+  // Both kinds.
   std::span<const uint8_t> ReadSource(uint32_t address, uint64_t size);
-  // Fills a new texture with what was staged, and gives it to the entry. On a failure the entry
+  // Fills a new texture with the staged texels, and gives it to the entry. On a failure the entry
   // keeps what it has.
   bool Commit(TextureCacheEntry& entry, uint64_t signature, const DecodePlan& plan,
               IDirect3DBaseTexture9& staging, platform::ComPtr<IDirect3DBaseTexture9> texture);

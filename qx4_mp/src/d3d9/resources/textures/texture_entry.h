@@ -13,8 +13,8 @@ namespace qx4::d3d9 {
 struct TextureCacheEntry {
   bool Holds(uint64_t layout) const { return texture && signature == layout; }
 
-  // These change together, and only in TextureCache::Commit. A new image is a new texture: others
-  // keep the old one for what it shows.
+  // These three change together, and only in TextureCache::Commit. A new image gets a new texture,
+  // because others keep the old texture for the image that it shows.
   platform::ComPtr<IDirect3DBaseTexture9> texture;
   uint64_t signature = 0;  // of the guest's layout
   MipSource mip_source = MipSource::kNone;
@@ -22,7 +22,7 @@ struct TextureCacheEntry {
   uint32_t bytes = 0;  // an estimate
   uint64_t last_bound_frame = 0;
 
-  // Volumes and cubes are known by this, and have none of what follows.
+  // Volumes and cubes are checked by this hash, and use none of the members below.
   uint64_t content_hash = 0;
 
   GuestRange source;
@@ -30,8 +30,8 @@ struct TextureCacheEntry {
   uint32_t decoded_mip_address = 0;
   bool dirty = false;
   bool partial = false;      // a page of the source was all zero
-  uint32_t good_frames = 0;  // that it was served in
-  bool committed = false;    // after enough of them
+  uint32_t good_frames = 0;  // in which the texture was served
+  bool committed = false;    // true after enough good frames
   // A source that has not arrived is read again and again, with ever longer pauses.
   uint32_t retries = 0;
   uint64_t retry_frame = 0;
@@ -39,7 +39,7 @@ struct TextureCacheEntry {
 
 // A flat texture on its way from guest memory to the device.
 struct Decode {
-  // Of the base level, while it is locked; with the padding of its rows.
+  // The bytes of the base level, with the padding of its rows, while the level is locked.
   std::span<const uint8_t> base_bytes() const {
     const bool is_blocks = plan.host.cpu_decoder == CpuDecoder::kNone;
     return {base.data, base.pitch * (is_blocks ? plan.base.blocks_y : plan.base.height)};

@@ -12,7 +12,7 @@
 namespace qx4::d3d9 {
 namespace {
 
-// Beside the sampler, so that the kinds never share an entry.
+// A part of the cache's key beside the sampler, so that the kinds never share an entry.
 constexpr uint32_t kVolumeKey = 0x8000;
 constexpr uint32_t kCubeKey = 0x4000;
 

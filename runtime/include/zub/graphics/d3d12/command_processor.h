@@ -75,7 +75,8 @@ class D3D12CommandProcessor final : public CommandProcessor {
   D3D12RenderTargetCache& render_target_cache() const { return *render_target_cache_; }
   D3D12TextureCache& texture_cache() const { return *texture_cache_; }
   const SubmissionTimeline& timeline() const { return *timeline_; }
-  // The title's own renderer draws; here only exports to memory are.
+  // True while the title's own renderer draws. Then only draws that export to memory are executed
+  // here.
   bool skips_raster() const;
 
   // Submissions and frames
@@ -85,9 +86,10 @@ class D3D12CommandProcessor final : public CommandProcessor {
   uint64_t frame_current() const { return timeline_->frame_current(); }
   uint64_t frame_completed() const { return timeline_->frame_completed(); }
 
-  // Before anything is recorded. A guest's command also opens a frame. False: the device is lost.
+  // Called before anything is recorded. A guest's command also opens a frame. False: the device is
+  // lost.
   bool BeginSubmission(bool is_guest_command);
-  // A swap also closes the frame.
+  // Ends the open submission. A swap also closes the frame.
   bool EndSubmission(bool is_swap);
   // Takes back what completed submissions held, after waiting for `await_submission`. Waiting for
   // the current one ends it.
@@ -95,10 +97,10 @@ class D3D12CommandProcessor final : public CommandProcessor {
   // Ends the open submission. False when the GPU did not get through everything.
   bool AwaitAllSubmissions();
 
-  // For those who answer the guest.
+  // Used by the readbacks, which answer the guest.
   using CommandProcessor::WritePhysical;
 
-  // After tile mappings were changed on the queue.
+  // Called after tile mappings were changed on the queue.
   void MarkQueueOperationsPending() { timeline_->MarkQueueOperationsPending(); }
   // Holds a reference to an object that recorded commands may still use.
   void ReleaseAfterCurrentSubmission(IUnknown* object) {
@@ -118,17 +120,18 @@ class D3D12CommandProcessor final : public CommandProcessor {
   ID3D12Resource* RequestScratchGPUBuffer(uint32_t size, D3D12_RESOURCE_STATES state);
   void ReturnScratchGPUBuffer(ID3D12Resource* buffer, D3D12_RESOURCE_STATES state);
 
-  // They are made at the title's next start.
+  // Stores which transfer pipelines were needed, so that the title's next start makes them.
   void StoreTransferPipelines(TransferPipelineKey key);
 
   // Descriptors
 
-  // Good for the current submission, and not next to each other. Without bindless resources a later
-  // call may bind another heap: ask for all that one command needs at once.
+  // The descriptors are good for the current submission, and do not lie next to each other. Without
+  // bindless resources a later call may bind another heap: ask for all that one command needs at
+  // once.
   bool AllocateTransientViewDescriptors(std::span<DescriptorHandles> descriptors);
 
-  // The rest only with bindless resources. An index is kNoBindlessIndex when the heap is full, and
-  // is freed only when no submission in flight uses it.
+  // The functions that follow need bindless resources. An index is kNoBindlessIndex when the heap
+  // is full, and is freed only when no submission in flight uses it.
   uint32_t AllocateViewBindlessIndex();
   void FreeViewBindlessIndex(uint32_t index);
   DescriptorHandles GetBindlessViewHandles(uint32_t index) const;
@@ -199,7 +202,7 @@ class D3D12CommandProcessor final : public CommandProcessor {
   bool RecordDraw(Draw& draw);
   bool ProcessPrimitives(Draw& draw);
   bool UpdateRenderTargets(Draw& draw);
-  void MarkNativeDraw(const Draw& draw);
+  void MarkPrecompiledDraw(const Draw& draw);
   bool BindState(Draw& draw, const std::atomic<ID3D12PipelineState*>& pipeline,
                  ID3D12RootSignature* root_signature);
   void ComputeViewportAndScissor(Draw& draw);
@@ -217,8 +220,8 @@ class D3D12CommandProcessor final : public CommandProcessor {
   bool device_removed_ = false;
   bool submission_open_ = false;
   bool frame_open_ = false;
-  bool frame_lacks_draws_ = false;  // whose pipelines are being made
-  bool has_shown_picture_ = false;
+  bool is_first_frame_ = true;
+  bool lacks_draws_ = false;  // any that have waited for their pipelines
   uint32_t primary_buffers_in_submission_ = 0;
   bool cache_clear_requested_ = false;
   std::atomic<bool> capture_requested_ = false;

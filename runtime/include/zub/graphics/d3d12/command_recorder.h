@@ -19,7 +19,7 @@ class CommandRecorder {
  public:
   DeferredCommandList& list() { return list_; }
 
-  // For a new command list, which knows nothing.
+  // Called for a new command list, which has no state.
   void Reset();
 
   // False, and nothing is queued, when the two states are the same.
@@ -43,9 +43,9 @@ class CommandRecorder {
   void BindViewHeap(ID3D12DescriptorHeap* heap) { BindDescriptorHeaps(heap, state_.sampler_heap); }
   void BindSamplerHeap(ID3D12DescriptorHeap* heap) { BindDescriptorHeaps(state_.view_heap, heap); }
 
-  // For those who then set root arguments in the list itself.
+  // For callers that then set root arguments in the list itself.
   void BindInternalGraphicsRootSignature(ID3D12RootSignature* root_signature);
-  // For those who set them through the three functions below.
+  // For callers that set root arguments through the three functions below.
   void BindGuestRootSignature(ID3D12RootSignature* root_signature);
 
   void BindRootConstantBuffer(uint32_t parameter, D3D12_GPU_VIRTUAL_ADDRESS address) {

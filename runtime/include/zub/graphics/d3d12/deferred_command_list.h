@@ -47,7 +47,7 @@ class DeferredCommandList {
   void CopyBufferRegion(ID3D12Resource* destination, uint64_t destination_offset,
                         ID3D12Resource* source, uint64_t source_offset, uint64_t size);
   void CopyResource(ID3D12Resource* destination, ID3D12Resource* source);
-  // A whole subresource.
+  // Copies a whole subresource.
   void CopyTexture(const D3D12_TEXTURE_COPY_LOCATION& destination,
                    const D3D12_TEXTURE_COPY_LOCATION& source);
   void CopyTextureRegion(const D3D12_TEXTURE_COPY_LOCATION& destination, uint32_t x, uint32_t y,
@@ -96,7 +96,7 @@ class DeferredCommandList {
   // Either heap may be null.
   void SetDescriptorHeaps(ID3D12DescriptorHeap* view_heap, ID3D12DescriptorHeap* sampler_heap);
   void SetPipelineState(ID3D12PipelineState* pipeline);
-  // `pipeline` is read by Execute.
+  // `pipeline` is read only when the list is executed.
   void SetPipelineStateByReference(const std::atomic<ID3D12PipelineState*>& pipeline);
   void SetSamplePositions(uint32_t samples_per_pixel, uint32_t pixel_count,
                           const D3D12_SAMPLE_POSITION* positions);
@@ -108,13 +108,13 @@ class DeferredCommandList {
  private:
   using Replay = void (*)(const void* command, deferred::Target& to);
 
-  // Stands before each command.
+  // The header that stands before each command.
   struct Header {
     Replay replay;
     size_t words;  // with the header's
   };
 
-  // The zeroed payload, which stays where it is until the next command.
+  // Returns the command's zeroed payload, which stays where it is until the next command.
   void* AppendCommand(Replay replay, size_t payload_size);
   // The items follow the command, and then as many zero bytes.
   template <class Command, class Item = std::byte>

@@ -19,11 +19,11 @@ struct GeometryShaderKey {
   uint32_t interpolator_count : 5;
   uint32_t user_clip_plane_count : 3;
   uint32_t user_planes_cull : 1;  // they are cull distances, not clip distances
-  uint32_t has_vertex_kill : 1;   // one more cull distance behind theirs
+  uint32_t has_vertex_kill : 1;   // one more cull distance, behind those of the planes
   uint32_t has_point_size : 1;
   uint32_t has_sprite_coordinates : 1;
-  // For points. From 2 on, the planes clip at the sprite's corners and not at its centre; with 3,
-  // they also cull there.
+  // How the planes clip points. From 2 on, they clip at the sprite's corners and not at its centre;
+  // with 3, they also cull there.
   uint32_t point_clip_mode : 2;
   uint32_t unused_16 : 16;
 };

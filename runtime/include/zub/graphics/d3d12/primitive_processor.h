@@ -25,7 +25,7 @@ class D3D12PrimitiveProcessor final : public PrimitiveProcessor {
   ~D3D12PrimitiveProcessor() override;
 
   bool CreateResources();
-  // While the GPU is idle.
+  // Called while the GPU is idle.
   void ClearCache();
 
   void OnSubmissionBegin();

@@ -5,7 +5,7 @@
 //
 //   b0, space 4   the 256 float constants of the vertex shader
 //   b1, space 4   those of the pixel shader
-//   b2, space 4   NativeShaderConstants
+//   b2, space 4   PrecompiledShaderConstants
 //   b3, space 4   the fetch constants (vertex shader)
 //   t0, space 4   guest physical memory, raw (vertex shader)
 //   t0 and on     every texture, by its index: in each of the spaces 0 to 3
@@ -21,10 +21,10 @@
 namespace zub::graphics::d3d12 {
 
 // What a shader leaves to be decided for each draw: bits of its mask and of `flags` below.
-inline constexpr uint32_t kNativeSpecConstant0 = 1 << 0;
-inline constexpr uint32_t kNativeSpecConstantAlphaTest = 1 << 1;
+inline constexpr uint32_t kSpecConstant0 = 1 << 0;
+inline constexpr uint32_t kSpecConstantAlphaTest = 1 << 1;
 
-struct NativeShaderConstants {
+struct PrecompiledShaderConstants {
   static constexpr uint32_t kFetchConstantCount = 16;
 
   // By xenos::DataDimension, then by fetch constant.
@@ -42,9 +42,9 @@ struct NativeShaderConstants {
   std::array<float, 3> ndc_offset;
   uint32_t unused_37c;
 };
-static_assert(offsetof(NativeShaderConstants, bool_constants) == 0x140);
-static_assert(offsetof(NativeShaderConstants, ndc_scale) == 0x360);
-static_assert(sizeof(NativeShaderConstants) == 896);
+static_assert(offsetof(PrecompiledShaderConstants, bool_constants) == 0x140);
+static_assert(offsetof(PrecompiledShaderConstants, ndc_scale) == 0x360);
+static_assert(sizeof(PrecompiledShaderConstants) == 896);
 
 struct NativeDxilIndexEntry {
   uint64_t microcode_hash;  // XXH3-64 of the microcode as the guest holds it
@@ -56,15 +56,15 @@ struct NativeDxilIndexEntry {
 };
 static_assert(sizeof(NativeDxilIndexEntry) == 48);
 
-struct NativeShaderCache {
+struct PrecompiledShaderCache {
   std::span<const uint8_t> compressed;  // one zstd frame
   size_t decompressed_size = 0;
   std::span<const NativeDxilIndexEntry> index;  // by rising hash
 };
 
 // A guest program that has a cache defines one static object of this type.
-struct NativeShaderCacheRegistrar {
-  explicit NativeShaderCacheRegistrar(const NativeShaderCache& cache);
+struct PrecompiledShaderCacheRegistrar {
+  explicit PrecompiledShaderCacheRegistrar(const PrecompiledShaderCache& cache);
 };
 
 struct NativeDxilBlob {

@@ -1,6 +1,6 @@
 // The EDRAM on a Direct3D 12 device.
 //
-// A buffer has the EDRAM's layout. On the interlocked path it is the EDRAM. On the host path the
+// A buffer has the EDRAM's layout. On the ROV path it is the EDRAM. On the host path the
 // contents live in render targets, and are dumped into the buffer when a resolve wants them. Either
 // way, resolves copy from the buffer into guest memory.
 //
@@ -49,13 +49,15 @@ class D3D12RenderTargetCache final : public RenderTargetCache {
 
   void OnSubmissionBegin();
   void OnSubmissionCompleted();
+  // While the GPU is idle.
+  void ClearCache();
 
   // Transfers tiles to the draw's targets and binds them, or orders the draw's use of the buffer.
   bool Update(bool is_rasterization_done, reg::DepthControl normalized_depth_control,
               uint32_t normalized_color_mask, const Shader& vertex_shader,
               const Shader* pixel_shader) override;
 
-  // Any thread: so that they are there when a draw needs them.
+  // Makes pipelines ahead, so that they are there when a draw needs them. Any thread may call this.
   void MakeTransferPipelines(TransferPipelineKey key);
 
   // Copies and clears as the registers say. The range is what was written in guest memory; it may
@@ -68,7 +70,7 @@ class D3D12RenderTargetCache final : public RenderTargetCache {
   // resource.
   struct ResolvedTexture {
     ID3D12Resource* resource;
-    bool has_exchanged_red_and_blue;  // against the texture
+    bool has_exchanged_red_and_blue;  // compared with the texture
   };
   std::optional<ResolvedTexture> FindResolvedTexture(const TextureKey& key);
 
@@ -91,7 +93,7 @@ class D3D12RenderTargetCache final : public RenderTargetCache {
 
   bool CreateParts();
 
-  // Finds the rows to copy, or dumps the tiles.
+  // Finds the rows of a render target to copy from, or dumps the tiles into the buffer.
   bool PrepareSource(const draw_util::ResolveInfo& info, const draw_util::ResolveCopyDispatch& copy,
                      std::optional<TargetRows>& rows);
   bool ClearAfterResolve(const draw_util::ResolveInfo& info);

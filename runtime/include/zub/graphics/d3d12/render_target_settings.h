@@ -7,7 +7,8 @@ namespace zub::graphics::d3d12 {
 // How the EDRAM's contents are kept on this device. Chosen once, from the flags and what the device
 // can do.
 struct RenderTargetSettings {
-  // Without native 2x, such targets have four samples, of which the first and the last are used.
+  // How many samples the host's target has. On a device without 2x, targets of two samples have
+  // four, of which the first and the last are used.
   uint32_t HostSampleCount(xenos::MsaaSamples msaa) const {
     return Emulates(msaa) ? 4 : SampleCount(msaa);
   }

@@ -30,7 +30,7 @@ class D3D12CommandProcessor;
 
 class D3D12SharedMemory final : public SharedMemory {
  public:
-  // For draws that only read it.
+  // The buffer's state for draws that only read it.
   static constexpr auto kReadState = static_cast<D3D12_RESOURCE_STATES>(
       D3D12_RESOURCE_STATE_VERTEX_AND_CONSTANT_BUFFER | D3D12_RESOURCE_STATE_INDEX_BUFFER |
       D3D12_RESOURCE_STATE_NON_PIXEL_SHADER_RESOURCE | D3D12_RESOURCE_STATE_PIXEL_SHADER_RESOURCE);
@@ -44,7 +44,7 @@ class D3D12SharedMemory final : public SharedMemory {
   void ResetCache() override;
   void OnSubmissionBegin();
   void OnSubmissionCompleted();
-  // What the submission has to begin with.
+  // The commands that the submission has to begin with.
   const DeferredCommandList& FinishEarlyUploads();
 
   ID3D12Resource* buffer() const { return buffer_.Get(); }
@@ -52,11 +52,11 @@ class D3D12SharedMemory final : public SharedMemory {
 
   // Queues a barrier, if one is needed; the caller flushes them.
   void TransitionBuffer(D3D12_RESOURCE_STATES state);
-  // After work that wrote through an unordered view: the next such work waits for it.
+  // Called after work that wrote through an unordered view: the next such work waits for it.
   void MarkUavWritesCommitNeeded() { buffer_.MarkUavWritten(); }
   void ClearUavWritesCommitNeeded() { buffer_.ForgetUavWrites(); }
 
-  // With the barrier that it needs.
+  // Copies from the buffer, with the barrier that this needs.
   void CopyTo(ID3D12Resource* destination, uint64_t destination_offset, ByteRange range);
 
   // Views of the whole buffer. There are typed ones for elements of 4, 8 and 16 bytes.

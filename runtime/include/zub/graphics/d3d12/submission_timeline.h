@@ -30,7 +30,7 @@ class SubmissionTimeline {
 
   bool Initialize(ID3D12Device* device, ID3D12CommandQueue* queue);
 
-  // The one being recorded, or the next.
+  // The submission that is being recorded, or the next one.
   uint64_t submission_current() const { return submission_current_; }
   uint64_t submission_completed() const { return submission_completed_; }
   uint64_t frame_current() const { return frame_current_; }
@@ -52,14 +52,15 @@ class SubmissionTimeline {
   void UpdateCompletedFrame();
   void CloseFrame();
 
-  // For work that was given to the queue itself and not to a command list.
+  // Notes work that was given to the queue itself and not to a command list.
   void MarkQueueOperationsPending() { queue_operations_pending_ = true; }
   void AwaitQueueOperations();
-  // Of an ended submission; 0 only looks. True when more have completed than was known.
+  // Waits for a submission that was ended; 0 only looks. True when more have completed than was
+  // known.
   bool Await(uint64_t submission);
 
   void ReleaseAfter(uint64_t submission, platform::ComPtr<IUnknown> object);
-  // Only when all submissions have completed.
+  // Called only when all submissions have completed.
   void ReleaseAllocators();
 
  private:

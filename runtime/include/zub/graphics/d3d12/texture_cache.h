@@ -26,7 +26,8 @@ class TextureLoader;
 
 class D3D12TextureCache final : public TextureCache {
  public:
-  // What a descriptor was written for: as long as this stays the same, it need not be again.
+  // What a descriptor was written for. As long as this stays the same, it need not be written
+  // again.
   struct TextureSrvKey {
     TextureKey key{};
     uint32_t host_swizzle = kSwizzleOfZeros;
@@ -52,7 +53,7 @@ class D3D12TextureCache final : public TextureCache {
     uint64_t length;
   };
 
-  // False when it has had to lower the scale.
+  // Lowers the scale to what the device can hold. False when it had to.
   static bool FitResolutionScaleToDevice(ResolutionScale& scale,
                                          const ui::d3d12::D3D12Provider& provider);
 
@@ -71,7 +72,7 @@ class D3D12TextureCache final : public TextureCache {
 
   // May record loads, and queues the barriers that let shaders read the textures.
   void RequestTextures(uint32_t used_mask) override;
-  // That of fetch constant 0.
+  // The texture of fetch constant 0, which the guest wants shown.
   std::optional<SwapTexture> RequestSwapTexture();
 
   // What a draw's shaders read, after RequestTextures. A binding without a texture that fits it
@@ -83,7 +84,7 @@ class D3D12TextureCache final : public TextureCache {
                            TextureSrvKey* keys) const;
   void WriteTextureSrvDescriptor(const DxbcShader::TextureBinding& shader_binding,
                                  D3D12_CPU_DESCRIPTOR_HANDLE handle);
-  // Counted from the heap's start.
+  // The index of the view in the bindless heap, counted from the heap's start.
   uint32_t GetBindingBindlessSrvIndex(const DxbcShader::TextureBinding& shader_binding);
 
   SamplerKey ComputeSamplerKey(const DxbcShader::SamplerBinding& shader_binding) const;
@@ -100,7 +101,7 @@ class D3D12TextureCache final : public TextureCache {
   void CreateCurrentScaledResolveRangeUav(D3D12_CPU_DESCRIPTOR_HANDLE handle,
                                           uint32_t element_size_log2) const;
   void SetScaledResolveBufferState(D3D12_RESOURCE_STATES state);
-  // After work that wrote through an unordered view: the next such work waits for it.
+  // Called after work that wrote through an unordered view: the next such work waits for it.
   void MarkScaledResolveUavWritten();
 
  private:

@@ -27,9 +27,9 @@ class TrackedResource {
     return false;
   }
 
-  // After work that wrote through an unordered view: the next such work waits for it.
+  // Called after work that wrote through an unordered view: the next such work waits for it.
   void MarkUavWritten() { is_uav_barrier_pending_ = is_unordered_access(); }
-  // When something else has ordered them.
+  // Called when something else has put those writes in order.
   void ForgetUavWrites() { is_uav_barrier_pending_ = false; }
 
  private:

@@ -68,7 +68,7 @@ struct Binding {
   std::string_view name;
   BindingType type;
   Range range;
-  // Of textures and typed UAVs.
+  // The members that follow describe textures and typed UAVs.
   ResourceDimension dimension = ResourceDimension::kBuffer;
   ReturnType return_type = ReturnType::kNone;
   uint32_t components = 1;
@@ -98,7 +98,7 @@ struct DxbcShaderParts {
   dxbc::ProgramType type = dxbc::ProgramType::kPixel;
   dxbc::ResourceDefinition resources;
   dxbc::Signature inputs;
-  dxbc::Signature patch_constants;  // of a domain shader
+  dxbc::Signature patch_constants;  // only of a domain shader
   dxbc::Signature outputs;
   std::vector<uint32_t> declarations;
   std::vector<uint32_t> instructions;
@@ -109,7 +109,7 @@ struct DxbcShaderParts {
 // Replaces what `container` holds, and keeps its storage.
 void AssembleDxbcContainer(const DxbcShaderParts& shader, std::vector<uint32_t>& container);
 
-// Of a whole container, whatever stands in the checksum's place.
+// The checksum of a whole container, whatever stands in the checksum's place.
 void CalculateDxbcChecksum(const void* container, uint32_t size, uint32_t checksum[4]);
 
 }  // namespace zub::graphics

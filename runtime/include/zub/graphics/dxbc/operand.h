@@ -35,7 +35,7 @@ constexpr uint32_t SwizzleEntry(uint32_t swizzle, uint32_t position) {
   return swizzle >> position * 2 & 3;
 }
 
-// Picks with `outer` from what `inner` has picked.
+// The swizzle that picks with `outer` from what `inner` has picked.
 constexpr uint32_t ComposeSwizzles(uint32_t inner, uint32_t outer) {
   uint32_t swizzle = 0;
   for (uint32_t i = 0; i < 4; ++i) swizzle |= SwizzleEntry(inner, SwizzleEntry(outer, i)) << i * 2;
@@ -202,7 +202,7 @@ constexpr DxbcRegister Register(OperandType type, Indices... indices) {
   return {{type, sizeof...(indices), {DxbcOperandIndex(indices)...}}};
 }
 
-// `offset` plus the first component that is picked of a temporary.
+// An index that is `offset` plus the first component that is picked of a temporary.
 constexpr DxbcOperandIndex Relative(const DxbcRegister& temp, uint32_t offset = 0) {
   return {offset, temp.address.indices[0].index * 4 + SwizzleEntry(temp.swizzle, 0)};
 }

@@ -19,7 +19,7 @@ class DxbcTempStack {
   }
   void Pop() { --next_; }
 
-  // How many the shader has to declare.
+  // How many temporaries the shader has to declare.
   uint32_t count() const { return count_; }
 
  private:

@@ -13,7 +13,7 @@ namespace zub::ui::d3d12 {
 
 class D3D12DescriptorHeapPool {
  public:
-  // That of no heap: the answer of a request that failed.
+  // The generation of no heap: the answer to a request that failed.
   static constexpr uint64_t kNoGeneration = UINT64_MAX;
 
   D3D12DescriptorHeapPool(ID3D12Device* device, D3D12_DESCRIPTOR_HEAP_TYPE type, uint32_t page_size)
@@ -24,7 +24,7 @@ class D3D12DescriptorHeapPool {
   uint64_t Request(uint64_t submission, uint64_t previous_generation, uint32_t partial_count,
                    uint32_t full_count, uint32_t& first_index);
 
-  // After a request that succeeded.
+  // The heap of the last request that succeeded.
   ID3D12DescriptorHeap* GetCurrentPageHeap() const { return pages_.current().heap.Get(); }
   D3D12_CPU_DESCRIPTOR_HANDLE GetCurrentPageCpuStart() const { return pages_.current().cpu_start; }
   D3D12_GPU_DESCRIPTOR_HANDLE GetCurrentPageGpuStart() const { return pages_.current().gpu_start; }
@@ -32,9 +32,9 @@ class D3D12DescriptorHeapPool {
   void RecycleCompletedPages(uint64_t completed_submission) {
     pages_.RecycleCompleted(completed_submission);
   }
-  // For an owner whose submissions are all complete and are counted from the start again.
+  // Called when all submissions are complete and the owner counts them from the start again.
   void ResetSubmissionMarks() { pages_.ResetMarks(); }
-  // The owner has waited for the GPU.
+  // Called after the owner has waited for the GPU.
   void ReleaseAllPages();
 
  private:

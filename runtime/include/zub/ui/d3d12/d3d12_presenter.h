@@ -20,7 +20,7 @@ namespace zub::ui::d3d12 {
 class D3D12SwapChain;
 class GuestOutputPainter;
 
-// The render target is bound, and the command list open, while the drawers run.
+// What a drawer gets for one paint: its command list is open, with the render target bound.
 class D3D12UIDrawContext final : public UIDrawContext {
  public:
   D3D12UIDrawContext(Presenter& presenter, PixelSize render_target,
@@ -32,7 +32,7 @@ class D3D12UIDrawContext final : public UIDrawContext {
         completed_submission_(ui_timeline.GetCompletedSubmission()) {}
 
   ID3D12GraphicsCommandList& command_list() const { return command_list_; }
-  // Counted among the paints that ran drawers.
+  // Submissions are counted among the paints that ran drawers.
   uint64_t current_submission() const { return current_submission_; }
   uint64_t completed_submission() const { return completed_submission_; }
 
@@ -45,7 +45,7 @@ class D3D12UIDrawContext final : public UIDrawContext {
 class D3D12Presenter final : public Presenter {
  public:
   static constexpr DXGI_FORMAT kGuestOutputFormat = DXGI_FORMAT_R10G10B10A2_UNORM;
-  // In which a refresher gets the image, and leaves it.
+  // The state in which a refresher gets the image, and leaves it.
   static constexpr D3D12_RESOURCE_STATES kGuestOutputState =
       D3D12_RESOURCE_STATE_PIXEL_SHADER_RESOURCE;
 
@@ -54,7 +54,7 @@ class D3D12Presenter final : public Presenter {
     D3D12GuestOutputRefreshContext(bool& is_8bpc, ComPtr<ID3D12Resource> resource)
         : GuestOutputRefreshContext(is_8bpc), resource_(std::move(resource)) {}
 
-    // Of the front buffer's size; it may be written through an unordered-access view.
+    // The image to write, of the front buffer's size. It allows an unordered-access view.
     ID3D12Resource* resource() const { return resource_.Get(); }
 
    private:
@@ -69,7 +69,7 @@ class D3D12Presenter final : public Presenter {
   uint32_t SupportedSurfaceKinds() const override;
   bool CaptureGuestOutput(CapturedImage& image) override;
 
-  // For one of D3D12UIDrawContext's submissions.
+  // Waits for one of D3D12UIDrawContext's submissions.
   bool WaitForUISubmissionFromUIThread(uint64_t submission) {
     return ui_timeline_.WaitForSubmission(submission);
   }
@@ -106,7 +106,7 @@ class D3D12Presenter final : public Presenter {
 
   const D3D12Provider& provider_;
 
-  // The refreshing thread's, but for the image that a consumer takes.
+  // These belong to the refreshing thread, but for the image that a consumer takes.
   std::array<GuestOutputImage, GuestOutputMailbox::kSlotCount> guest_output_images_;
   D3D12SubmissionTracker refresher_timeline_;
 

@@ -74,7 +74,7 @@ class D3D12Provider final : public GraphicsProvider {
   SerializeRootSignatureFunction GetSerializeRootSignatureFunction() const {
     return serialize_root_signature_;
   }
-  // For listings of shaders. Each is null when its library is missing.
+  // These functions make listings of shaders. Each is null when its library is missing.
   DisassembleFunction GetDisassembleFunction() const { return disassemble_; }
   DxcCreateInstanceFunction GetDxilconvCreateInstanceFunction() const { return create_dxilconv_; }
   DxcCreateInstanceFunction GetDxcompilerCreateInstanceFunction() const {
@@ -82,7 +82,7 @@ class D3D12Provider final : public GraphicsProvider {
   }
 
  private:
-  // As they are when the device does not answer.
+  // What the device can do. The initial values hold where it does not answer.
   struct Features {
     D3D12_HEAP_FLAGS non_zeroed_heap_flag = D3D12_HEAP_FLAG_NONE;
     uint32_t sample_positions_tier = 0;

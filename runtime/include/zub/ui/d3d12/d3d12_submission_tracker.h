@@ -13,7 +13,7 @@ class D3D12SubmissionTracker {
  public:
   ~D3D12SubmissionTracker() { TearDown(); }
 
-  // The numbering goes on where it was.
+  // Submissions are numbered on from where an earlier use of the tracker ended.
   bool Initialize(ID3D12Device* device, ID3D12CommandQueue* queue);
   // Waits for every submission that was ended.
   void TearDown();

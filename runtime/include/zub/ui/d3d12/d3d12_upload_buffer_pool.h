@@ -9,7 +9,8 @@
 
 namespace zub::ui::d3d12 {
 
-// Room in an upload buffer, which belongs to its submission. False when there was none.
+// Room in an upload buffer, which belongs to the submission that it was asked for. False when there
+// was no room.
 struct UploadSpace {
   uint8_t* data = nullptr;  // where the CPU writes
   ID3D12Resource* buffer = nullptr;
@@ -28,7 +29,7 @@ class D3D12UploadBufferPool final : public GraphicsUploadBufferPool {
   explicit D3D12UploadBufferPool(const D3D12Provider& provider,
                                  uint64_t page_size = kUsualPageSize);
 
-  // Fails for more than a page.
+  // Fails when asked for more than a page.
   UploadSpace AcquireUploadSpace(uint64_t submission, uint64_t size, uint64_t alignment);
   // For what can be uploaded in pieces: the space may be smaller than asked for.
   UploadSpace AcquirePartialUploadSpace(uint64_t submission, uint64_t size, uint64_t alignment);

@@ -47,13 +47,14 @@ ComPtr<ID3D12Resource> CreateCommittedResource(ID3D12Device* device, D3D12_HEAP_
                                                const D3D12_RESOURCE_DESC& desc,
                                                D3D12_RESOURCE_STATES initial_state,
                                                const D3D12_CLEAR_VALUE* clear_value = nullptr);
-// In the GPU's memory. Nobody may read what it holds at first.
+// A resource in the GPU's memory. What it holds at first is undefined.
 ComPtr<ID3D12Resource> CreateGpuResource(const D3D12Provider& provider,
                                          const D3D12_RESOURCE_DESC& desc,
                                          D3D12_RESOURCE_STATES initial_state);
 ComPtr<ID3D12Resource> CreateUploadBuffer(const D3D12Provider& provider, uint64_t size);
 ComPtr<ID3D12Resource> CreateReadbackBuffer(const D3D12Provider& provider, uint64_t size);
-// The whole of an upload buffer, and of a readback buffer. It may stay mapped until it is released.
+// Map the whole of an upload buffer, and of a readback buffer. It may stay mapped until it is
+// released.
 uint8_t* MapForWriting(ID3D12Resource* buffer);
 const uint8_t* MapForReading(ID3D12Resource* buffer);
 
@@ -107,7 +108,7 @@ constexpr D3D12_TEXTURE_COPY_LOCATION FootprintLocation(
 
 // Root signatures and pipelines
 
-// The parameter points at the range.
+// The parameter refers to `range`, which has to last as long.
 constexpr D3D12_ROOT_PARAMETER TableParameter(
     const D3D12_DESCRIPTOR_RANGE* range,
     D3D12_SHADER_VISIBILITY visibility = D3D12_SHADER_VISIBILITY_ALL) {
@@ -124,7 +125,7 @@ constexpr D3D12_ROOT_PARAMETER ConstantsParameter(
           .ShaderVisibility = visibility};
 }
 
-// Root constants, or a table of one view.
+// A root signature's parameter: root constants, or a table of one view.
 struct RootParameter {
   static constexpr RootParameter Constants(uint32_t slot, uint32_t count) {
     return {D3D12_DESCRIPTOR_RANGE_TYPE_CBV, slot, count};
@@ -185,17 +186,17 @@ ComPtr<ID3D12DescriptorHeap> CreateDescriptorHeap(ID3D12Device* device,
                                                   D3D12_DESCRIPTOR_HEAP_TYPE type, uint32_t count,
                                                   D3D12_DESCRIPTOR_HEAP_FLAGS flags);
 
-// From a heap that shaders do not see.
+// Copies a view out of a heap that shaders do not see.
 void CopyView(ID3D12Device* device, D3D12_CPU_DESCRIPTOR_HANDLE destination,
               D3D12_CPU_DESCRIPTOR_HANDLE view);
 
-// Sizes and offsets are bytes, in multiples of 4.
+// Raw views have their sizes and offsets in bytes, in multiples of 4.
 void WriteRawBufferSrv(ID3D12Device* device, D3D12_CPU_DESCRIPTOR_HANDLE handle,
                        ID3D12Resource* buffer, uint32_t size, uint64_t offset = 0);
 void WriteRawBufferUav(ID3D12Device* device, D3D12_CPU_DESCRIPTOR_HANDLE handle,
                        ID3D12Resource* buffer, uint32_t size, uint64_t offset = 0);
 
-// For a typed view whose elements have 2^size_log2 bytes.
+// The format of a typed view whose elements have 2^size_log2 bytes.
 constexpr DXGI_FORMAT UintFormatOfSize(uint32_t size_log2) {
   constexpr DXGI_FORMAT kFormats[] = {DXGI_FORMAT_R8_UINT, DXGI_FORMAT_R16_UINT,
                                       DXGI_FORMAT_R32_UINT, DXGI_FORMAT_R32G32_UINT,
@@ -210,7 +211,8 @@ void WriteTypedBufferUav(ID3D12Device* device, D3D12_CPU_DESCRIPTOR_HANDLE handl
                          ID3D12Resource* buffer, DXGI_FORMAT format, uint32_t element_count,
                          uint64_t first_element = 0);
 
-// Of the first mip level. Without a texture it reads what the mapping forces, or 0.
+// Views of a texture's first mip level. Without a texture, shaders read the values that the mapping
+// forces, or 0.
 void WriteTexture2DSrv(ID3D12Device* device, D3D12_CPU_DESCRIPTOR_HANDLE handle,
                        ID3D12Resource* texture, DXGI_FORMAT format,
                        uint32_t component_mapping = D3D12_DEFAULT_SHADER_4_COMPONENT_MAPPING);

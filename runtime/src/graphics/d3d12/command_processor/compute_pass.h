@@ -18,11 +18,11 @@ struct ComputePass {
   bool Initialize(ID3D12Device* device, platform::ComPtr<ID3D12RootSignature> signature,
                   std::span<const uint32_t> shader, std::string_view name = {});
 
-  // Flushes the queued barriers first.
+  // Runs the shader, after the queued barriers.
   void Dispatch(CommandRecorder& recorder, std::span<const uint32_t> constants,
                 std::initializer_list<D3D12_GPU_DESCRIPTOR_HANDLE> views, uint32_t groups_x,
                 uint32_t groups_y) const;
-  // With a thread for each pixel, in groups of 16 x 8.
+  // Runs a thread for each pixel, in groups of 16 x 8.
   void DispatchPixels(CommandRecorder& recorder, std::span<const uint32_t> constants,
                       std::initializer_list<D3D12_GPU_DESCRIPTOR_HANDLE> views, uint32_t width,
                       uint32_t height) const {

@@ -93,7 +93,7 @@ bool D3D12CommandProcessor::SetupContext() {
   return true;
 }
 
-// The guest's two: its physical memory and the EDRAM.
+// Makes the guest's two memories: physical memory and the EDRAM.
 bool D3D12CommandProcessor::SetupMemories() {
   const ResolutionScale scale = ChooseResolutionScale(provider_);
   shared_memory_ = std::make_unique<D3D12SharedMemory>(*this, memory_, trace_writer_);
@@ -127,7 +127,8 @@ bool D3D12CommandProcessor::SetupDrawing() {
   return true;
 }
 
-// The guest output writes those of the gamma ramps, and the texture cache the null textures.
+// Writes the system views, but for two kinds: the guest output writes those of the gamma ramps, and
+// the texture cache the null textures.
 void D3D12CommandProcessor::WriteSystemViews() {
   using enum SystemView;
   ID3D12Device* device = provider_.GetDevice();
@@ -151,7 +152,7 @@ void D3D12CommandProcessor::WriteSystemViews() {
 }
 
 void D3D12CommandProcessor::TeardownContext() {
-  // A context that has never been whole has submitted nothing.
+  // A context whose set-up has failed has submitted nothing, and has no occlusion queries.
   if (occlusion_queries_) AwaitAllSubmissions();
 
   occlusion_queries_.reset();
@@ -212,7 +213,7 @@ void D3D12CommandProcessor::RequestFrameTrace(const std::filesystem::path& folde
 void D3D12CommandProcessor::RecordTraceInitialState() {
   CommandProcessor::RecordTraceInitialState();
   if (!BeginSubmission(false)) return;
-  // The trace has to see them uploaded.
+  // The trace has to see the vertex buffers uploaded, so they are uploaded again.
   residency_->ForgetVertexBuffers();
   const bool has_edram = render_target_cache_->InitializeTraceSubmitDownloads();
   const bool has_memory = shared_memory_->InitializeTraceSubmitDownloads();

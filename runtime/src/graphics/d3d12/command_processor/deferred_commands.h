@@ -32,7 +32,7 @@ const Item* ItemsAfter(const Command* command) {
   return reinterpret_cast<const Item*>(command + 1);
 }
 
-// None at all means the whole view.
+// The rectangles after a command. A command without any means the whole view.
 template <class Command>
 const D3D12_RECT* RectanglesAfter(const Command* command) {
   return command->count ? ItemsAfter<D3D12_RECT>(command) : nullptr;
@@ -53,7 +53,7 @@ struct Plain<kCall> {
   std::tuple<Arguments...> arguments;
 };
 
-// One that is left out while there is no pipeline.
+// A call that is left out while there is no pipeline.
 template <auto kCall>
 struct Work : Plain<kCall> {
   using Plain<kCall>::Plain;

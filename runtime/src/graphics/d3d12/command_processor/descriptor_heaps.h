@@ -31,7 +31,7 @@ struct DescriptorRun {
     const uint64_t offset = uint64_t{index} * descriptor_size;
     return {{first.cpu.ptr + offset}, {first.gpu.ptr + offset}};
   }
-  // The first, which is then no part of the run any more.
+  // Takes the first descriptor out of the run.
   DescriptorHandles Take() { return std::exchange(first, (*this)[1]); }
 
   DescriptorHandles first{};
@@ -49,7 +49,7 @@ class BindlessViewHeap {
 
   uint32_t Allocate();
   void Free(uint32_t index) { free_.push_back(index); }
-  // All of them or none.
+  // Allocates all of the descriptors, or none.
   bool AllocateTransient(uint64_t submission, std::span<DescriptorHandles> descriptors);
   void FreeTransient(uint64_t completed_submission);
 
@@ -86,9 +86,9 @@ class BindlessSamplerHeap {
     return index;
   }
 
-  // No index is valid afterwards.
+  // Puts an empty heap in this one's place. No index is valid afterwards.
   bool Replace(const SubmissionTimeline& timeline);
-  // Likewise, while the GPU is idle.
+  // Empties the heap, while the GPU is idle. No index is valid afterwards.
   void Clear();
 
  private:
@@ -149,7 +149,7 @@ class DescriptorHeaps {
   void OnSubmissionBegin();
   void OnSubmissionCompleted();
   void OnFrameBegin();
-  // While the GPU is idle.
+  // Called while the GPU is idle.
   void ClearCache();
 
   bool AllocateTransientViews(std::span<DescriptorHandles> descriptors);
@@ -158,7 +158,7 @@ class DescriptorHeaps {
   BindlessSamplerHeap& bindless_samplers() { return bindless_samplers_; }
   void BindBindlessHeaps();
 
-  // For the current frame, as DescriptorPages::Request.
+  // These call DescriptorPages::Request for the current frame.
   std::optional<DescriptorPages::Reservation> RequestViewBindfulDescriptors(
       uint64_t previous_generation, uint32_t partial_count, uint32_t full_count);
   std::optional<DescriptorPages::Reservation> RequestSamplerBindfulDescriptors(
@@ -170,7 +170,7 @@ class DescriptorHeaps {
   CommandRecorder& recorder_;
   const bool bindless_;
 
-  // Only one pair ever gets memory.
+  // Of these two pairs, only one ever gets memory: the bindless heaps, or the pages.
   BindlessViewHeap bindless_views_;
   BindlessSamplerHeap bindless_samplers_;
   DescriptorPages view_pages_;

@@ -68,7 +68,8 @@ bool D3D12CommandProcessor::OnConstantsWritten(uint32_t first_index, size_t coun
   return true;
 }
 
-// This is how the guest tells of vertices that it has written while the GPU was running.
+// By asking for coherent memory, the guest tells of vertices that it has written while the GPU was
+// running.
 void D3D12CommandProcessor::MakeCoherent() {
   residency_->ForgetVertexBuffers();
   CommandProcessor::MakeCoherent();
@@ -118,7 +119,7 @@ void D3D12CommandProcessor::SettleReadbacksIn(uint32_t address, uint32_t size) {
   if (!occlusion_queries_->AreOwedIn(range) && !memexport_readback_->AreOwedIn(range)) return;
   const bool is_recording = submission_open_;
   SettleReadbacks();
-  // A draw that reads goes on in the next one.
+  // Settling may have ended the submission. A draw that was being recorded goes on in the next one.
   if (is_recording) BeginSubmission(true);
 }
 
@@ -155,9 +156,13 @@ void D3D12CommandProcessor::IssueSwap(uint32_t front_buffer_address, uint32_t wi
                .packet_size = {width, height}};
   swap.is_probed = FrameProbes::IsProbeSwap(swap.index);
   const Qx4HitchScope whole("D3D12.IssueSwap", frame_current(), swap.index);
-  // A start is black until there is a whole picture.
-  has_shown_picture_ |= !std::exchange(frame_lacks_draws_, false);
-  if (has_shown_picture_) Present(swap);
+  // A start is black until there is a whole picture. The title waits for what its first frame
+  // lacks: each of the next may bring something new.
+  if (std::exchange(is_first_frame_, false) && lacks_draws_) {
+    pipeline_cache_->AwaitCreations();
+  } else {
+    Present(swap);
+  }
   // Shown or not, the frame is over: only that gives its memory back.
   EndSubmission(true);
 }

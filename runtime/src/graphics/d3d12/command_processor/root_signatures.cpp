@@ -24,7 +24,7 @@ struct BindingCounts {
       : textures(shader ? static_cast<uint32_t>(shader->host_texture_bindings().size()) : 0),
         samplers(shader ? static_cast<uint32_t>(shader->host_sampler_bindings().size()) : 0) {}
 
-  // 15 bits.
+  // Both counts in 15 bits.
   uint32_t Key() const { return textures | samplers << 8; }
 
   uint32_t textures;
@@ -102,8 +102,8 @@ bool RootSignatures::Initialize() {
               "use with tessellation");
     return false;
   }
-  native_ = CreateNative();
-  if (!native_) {
+  precompiled_ = CreatePrecompiled();
+  if (!precompiled_) {
     ZUB_ERROR(Gpu, "Failed to create the QX4 native shader root signature");
     return false;
   }
@@ -180,14 +180,14 @@ RootSignatures::Signature RootSignatures::CreateBindless(bool tessellated) const
   return Create(provider_, parameters);
 }
 
-RootSignatures::Signature RootSignatures::CreateNative() const {
+RootSignatures::Signature RootSignatures::CreatePrecompiled() const {
   constexpr uint32_t kSpace = 4;
   constexpr auto kCbv = D3D12_ROOT_PARAMETER_TYPE_CBV;
   constexpr auto kVertex = D3D12_SHADER_VISIBILITY_VERTEX;
   static constexpr D3D12_DESCRIPTOR_RANGE kSamplers[] = {{kSampler, kUnbounded, 0, 3, 0}};
   static constexpr D3D12_DESCRIPTOR_RANGE kTextures[] = {HeapTextures(3), HeapTextures(0),
                                                          HeapTextures(1), HeapTextures(2)};
-  const D3D12_ROOT_PARAMETER parameters[NativeRoot::kCount] = {
+  const D3D12_ROOT_PARAMETER parameters[PrecompiledRoot::kCount] = {
       Descriptor(kCbv, 0, kSpace, kVertex),
       Descriptor(kCbv, 1, kSpace, kPixel),
       Descriptor(kCbv, 2, kSpace, kAll),

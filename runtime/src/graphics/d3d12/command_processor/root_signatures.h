@@ -48,11 +48,11 @@ struct BindlessRoot {
   };
 };
 
-struct NativeRoot {
+struct PrecompiledRoot {
   enum : uint32_t {
     kVertexFloatConstants,
     kPixelFloatConstants,
-    kNativeConstants,
+    kShaderConstants,
     kFetchConstants,
     kSharedMemory,
     kSamplerHeap,
@@ -81,11 +81,11 @@ class RootSignatures {
 
   bool Initialize();
 
-  // Any thread, for shaders that have been translated. Null on failure.
+  // Any thread may call this, for shaders that have been translated. Null on failure.
   ID3D12RootSignature* GetRootSignature(const DxbcShader& vertex_shader,
                                         const DxbcShader* pixel_shader, bool tessellated);
   // For the title's precompiled shaders. Null without bindless resources.
-  ID3D12RootSignature* native() const { return native_.Get(); }
+  ID3D12RootSignature* precompiled() const { return precompiled_.Get(); }
 
  private:
   using Signature = platform::ComPtr<ID3D12RootSignature>;
@@ -93,7 +93,7 @@ class RootSignatures {
   Signature CreateBindful(const DxbcShader& vertex_shader, const DxbcShader* pixel_shader,
                           bool tessellated) const;
   Signature CreateBindless(bool tessellated) const;
-  Signature CreateNative() const;
+  Signature CreatePrecompiled() const;
 
   const ui::d3d12::D3D12Provider& provider_;
   const bool bindless_;
@@ -101,7 +101,7 @@ class RootSignatures {
 
   Signature bindless_plain_;
   Signature bindless_tessellated_;
-  Signature native_;
+  Signature precompiled_;
 
   std::mutex bindful_mutex_;
   std::unordered_map<uint32_t, Signature> bindful_;

@@ -13,10 +13,10 @@ class ScratchBuffer {
  public:
   explicit ScratchBuffer(D3D12CommandProcessor& processor) : processor_(processor) {}
 
-  // Null while it has not been returned.
+  // Null while the last user has not returned the buffer.
   ID3D12Resource* Request(uint32_t size, D3D12_RESOURCE_STATES state);
   void Return(ID3D12Resource* buffer, D3D12_RESOURCE_STATES state);
-  // While the GPU is idle.
+  // Called while the GPU is idle.
   void Release();
 
  private:

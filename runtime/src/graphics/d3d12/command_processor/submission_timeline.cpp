@@ -78,7 +78,7 @@ HRESULT SubmissionTimeline::Signal() {
   const HRESULT result = queue_->Signal(submission_fence_.Get(), submission_current_);
   if (FAILED(result)) return result;
   ++submission_current_;
-  // The signal comes after them in the queue.
+  // The signal comes after the queue's own operations, so whoever waits for it waits for them too.
   queue_operations_pending_ = false;
   return result;
 }
@@ -106,7 +106,7 @@ bool SubmissionTimeline::Await(uint64_t submission) {
   if (submission_fence_->GetCompletedValue() < submission) {
     WaitForFence(*submission_fence_, submission);
   }
-  // The fences of a lost device read all ones.
+  // The fences of a lost device read all ones, which is more than was ever submitted.
   const uint64_t completed =
       std::min(submission_fence_->GetCompletedValue(), submission_current_ - 1);
   if (completed < submission) {

@@ -63,7 +63,8 @@ void D3D12CommandProcessor::OpenSubmission() {
   descriptor_heaps_->OnSubmissionBegin();
   bindings_->OnSubmissionBegin();
   shared_memory_->OnSubmissionBegin();
-  // It has to know of every page that this submission reads: later uploads of others go in front.
+  // The shared memory has to know of every page that this submission reads, because uploads of
+  // other pages go in front of it. So every vertex buffer is looked at again.
   residency_->ForgetVertexBuffers();
   render_target_cache_->OnSubmissionBegin();
   primitive_processor_->OnSubmissionBegin();
@@ -78,7 +79,7 @@ void D3D12CommandProcessor::OpenFrame() {
   resolve_readback_->OnFrameBegin();
   memexport_readback_->OnFrameBegin();
 
-  // Only a graphics debugger's presence makes it a request.
+  // A capture is requested only while a graphics debugger is there.
   capturing_ = capture_requested_.exchange(false);
   if (capturing_) provider_.GetGraphicsAnalysis()->BeginCapture();
 
@@ -123,7 +124,8 @@ bool D3D12CommandProcessor::Submit() {
     stage.Next("D3D12.EndSubmission.Signal");
     result = timeline_->Signal();
   }
-  // The caches count on this work having been done: nothing can follow it.
+  // The caches count on this submission having been executed, so nothing can follow one that
+  // failed.
   if (FAILED(result)) {
     const HRESULT reason = provider_.GetDevice()->GetDeviceRemovedReason();
     ReportDeviceLoss(FAILED(reason) ? reason : result);
@@ -161,7 +163,7 @@ void D3D12CommandProcessor::ClearCaches() {
   constant_buffers_->ClearCache();
   texture_cache_->DropAllTextures();
   primitive_processor_->ClearCache();
-  render_target_cache_->DropUnownedRenderTargets();
+  render_target_cache_->ClearCache();
   shared_memory_->ResetCache();
 }
 
@@ -183,7 +185,7 @@ void D3D12CommandProcessor::CheckSubmissionFence(uint64_t await_submission) {
 
 bool D3D12CommandProcessor::AwaitAllSubmissions() {
   CheckSubmissionFence(submission_current());
-  // A lost device's fences say that everything is done.
+  // A lost device's fences say that everything is done, so the device is asked too.
   return !submission_open_ && timeline_->all_completed() &&
          SUCCEEDED(provider_.GetDevice()->GetDeviceRemovedReason());
 }
@@ -192,7 +194,7 @@ void D3D12CommandProcessor::AfterPrimaryBuffer() {
   // With its next commands the guest may hand over more vertices, in a buffer that stays set.
   residency_->ForgetVertexBuffers();
 
-  // The sooner the GPU has the work, the less the swap waits for it.
+  // Submitted early, the work is done sooner, and the swap waits less for it.
   if (!FLAGS(d3d12_submit_on_primary_buffer_end) || !submission_open_) return;
   if (++primary_buffers_in_submission_ >= FLAGS(d3d12_primary_buffer_submit_interval)) {
     EndSubmission(false);

@@ -272,21 +272,21 @@ void FrameProbes::Qx4LogResolveReadbackSamples(uint32_t address, std::span<const
            pixels.first_index, pixels.first);
 }
 
-// Two in a row, so that both front buffers are seen.
+// Which swaps are probed: always two in a row, so that both front buffers are seen.
 bool FrameProbes::IsProbeSwap(uint64_t index) {
   return FLAGS(qx4_gpu_probe_logging) && (index <= 64 || index % 120 <= 1);
 }
 
 void FrameProbes::LogSwap(const Swap& swap) const {
   const ProbeTexture fetch = DescribeTexture(0);
-  const D3D12_RESOURCE_DESC resource = swap.texture->GetDesc();
   ZUB_WARN(Gpu,
            "[QX4 swap-probe] IssueSwap #{} packet_frontbuffer=0x{:08X} packet_size={}x{} "
            "fetch_base=0x{:08X} fetch_size={}x{} fetch={:08X} resource={}x{} dxgi={} "
            "frontbuffer_format={} unscaled={}x{}",
            swap.index, swap.packet_address, swap.packet_size.width, swap.packet_size.height,
-           fetch.address, fetch.width, fetch.height, fmt::join(fetch.words, " "), resource.Width,
-           resource.Height, static_cast<uint32_t>(resource.Format), swap.format,
+           fetch.address, fetch.width, fetch.height, fmt::join(fetch.words, " "),
+           swap.texture_size.width, swap.texture_size.height,
+           static_cast<uint32_t>(swap.texture->GetDesc().Format), swap.format,
            swap.unscaled_size.width, swap.unscaled_size.height);
   LogFrame(swap.index, frame_);
   LogColorRing(swap.index, frame_);

@@ -84,7 +84,7 @@ struct FrameProbeStats {
   bool last_resolve_succeeded;
 
   LastColorDraw last_color_draw;
-  // The latest of the large and the thin ones.
+  // The latest draws of colour that were large or thin.
   std::array<FrameProbeColorDraw, 32> color_ring;
   uint64_t color_ring_writes;
 };
@@ -108,7 +108,7 @@ class FrameProbes {
   void LogIssuedDraw(const Draw& draw);
 
   void CountResolve(bool succeeded, uint32_t address, uint32_t length);
-  // Of what a resolve hands back to the guest.
+  // Logs samples of what a resolve hands back to the guest.
   void Qx4LogResolveReadbackSamples(uint32_t address, std::span<const uint32_t> words);
 
   // The swap's index.

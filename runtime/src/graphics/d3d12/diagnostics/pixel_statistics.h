@@ -11,7 +11,7 @@
 
 namespace zub::graphics::d3d12 {
 
-// Of 32-bit pixels with three colour channels of 8 or 10 bits at the bottom.
+// Statistics of 32-bit pixels with three colour channels of 8 or 10 bits at the bottom.
 struct PixelStatistics {
   explicit PixelStatistics(uint32_t channel_bits) : channel_bits(channel_bits) {}
 

@@ -17,23 +17,24 @@ namespace util = ui::d3d12::util;
 struct Readback {
   const char* name;
   D3D12_SUBRESOURCE_FOOTPRINT layout;
+  ui::PixelSize picture;  // the texture may be larger
   platform::ComPtr<ID3D12Resource> buffer;
 };
 
 std::optional<Readback> RecordReadback(D3D12CommandProcessor& processor, uint64_t swap_index,
                                        const char* name, ID3D12Resource* texture,
-                                       D3D12_RESOURCE_STATES resting_state) {
+                                       ui::PixelSize picture, D3D12_RESOURCE_STATES resting_state) {
   const D3D12_RESOURCE_DESC desc = texture->GetDesc();
   if (desc.Dimension != D3D12_RESOURCE_DIMENSION_TEXTURE2D || desc.SampleDesc.Count > 1) {
     return std::nullopt;
   }
   const auto [footprint, rows, row_size, size] =
       util::CopyLayoutOf(processor.provider().GetDevice(), *texture);
-  // Pixels are read as words, which smaller ones and blocks would not fill.
+  // Pixels are read as words, so formats of smaller pixels and of blocks are left out.
   if (rows == 0 || rows < desc.Height || row_size < desc.Width * sizeof(uint32_t)) {
     return std::nullopt;
   }
-  const Readback readback{name, footprint.Footprint,
+  const Readback readback{name, footprint.Footprint, picture,
                           util::CreateReadbackBuffer(processor.provider(), size)};
   if (!readback.buffer) {
     ZUB_WARN(Gpu, "[QX4 swap-pixels] IssueSwap #{} {} readback allocation failed", swap_index,
@@ -60,8 +61,8 @@ void LogPixels(uint64_t swap_index, const Readback& readback) {
   }
   const D3D12_SUBRESOURCE_FOOTPRINT& layout = readback.layout;
   ZUB_WARN(Gpu, "[QX4 swap-pixels] IssueSwap #{} {} fmt={} size={}x{} {}", swap_index,
-           readback.name, +layout.Format, layout.Width, layout.Height,
-           DescribePixels(rows, layout, {layout.Width, layout.Height}));
+           readback.name, +layout.Format, readback.picture.width, readback.picture.height,
+           DescribePixels(rows, layout, readback.picture));
 }
 
 }  // namespace
@@ -69,8 +70,10 @@ void LogPixels(uint64_t swap_index, const Readback& readback) {
 void EndFrameWithPixelProbe(D3D12CommandProcessor& processor, const Swap& swap,
                             ID3D12Resource* output) {
   const std::optional<Readback> readbacks[] = {
-      RecordReadback(processor, swap.index, "swap_source", swap.texture, kSwapTextureState),
-      RecordReadback(processor, swap.index, "guest_output", output, kGuestOutputState)};
+      RecordReadback(processor, swap.index, "swap_source", swap.texture, swap.texture_size,
+                     kSwapTextureState),
+      RecordReadback(processor, swap.index, "guest_output", output, swap.output_size,
+                     kGuestOutputState)};
 
   Qx4HitchScope stage("D3D12.IssueSwap.ReadbackSubmitBarriers", processor.frame_current(),
                       swap.index);

@@ -38,21 +38,21 @@ class ConstantBuffers {
                   const RegisterFile& regs);
 
   void OnFrameBegin();
-  // While the GPU is idle.
+  // Called while the GPU is idle.
   void ClearCache() { pool_.ReleaseAllPages(); }
 
-  // Counted through both stages.
+  // Constants are counted through both stages.
   void OnFloatConstantsWritten(uint32_t first_constant, uint32_t last_constant);
   void OnBoolLoopConstantsWritten() { addresses_.bool_loop = 0; }
   void OnFetchConstantsWritten() { addresses_.fetch = 0; }
 
   SystemConstants& system_constants() { return system_constants_; }
 
-  // For translated shaders. False when there is no memory.
+  // Uploads what has changed for the draw's translated shaders. False when there is no memory.
   bool Update(const Draw& draw);
   const Addresses& addresses() const { return addresses_; }
 
-  // For other constant buffers of the frame. The address is 0 when there is no memory.
+  // These make other constant buffers of the frame. The address is 0 when there is no memory.
   ui::d3d12::UploadSpace Acquire(size_t size);
   D3D12_GPU_VIRTUAL_ADDRESS Upload(const void* data, size_t size);
   D3D12_GPU_VIRTUAL_ADDRESS UploadRegisters(uint32_t first, uint32_t count) {

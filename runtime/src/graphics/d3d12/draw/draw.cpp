@@ -7,7 +7,7 @@
 #include "diagnostics/hitch_log.h"
 #include "draw/constant_buffers.h"
 #include "draw/memory_residency.h"
-#include "draw/native_bindings.h"
+#include "draw/precompiled_bindings.h"
 #include "draw/resource_bindings.h"
 #include "draw/system_constants.h"
 #include "draw/title_workarounds.h"
@@ -99,6 +99,7 @@ bool D3D12CommandProcessor::IssueDraw(PrimitiveType primitive_type, uint32_t ind
     return true;
   }
   occlusion_queries_->MakeRoom();
+  memexport_readback_->SettleBesideGuestWrites();
   if (draw.uses_memexport) MakeRoomForExports(draw);
   if (!BeginSubmission(true)) return DropDraw(draw, "BeginSubmission failed");
   return RecordDraw(draw);
@@ -157,11 +158,10 @@ bool D3D12CommandProcessor::RecordDraw(Draw& draw) {
   const PipelineCache::Pipeline* pipeline = pipeline_cache_->ConfigurePipeline(draw, translations);
   if (!pipeline) return DropDraw(draw, "pipeline configuration failed");
   if (!pipeline->root_signature || (!pipeline->state && FLAGS(async_shader_compilation))) {
-    // One that could not be made will never be there.
-    frame_lacks_draws_ |= pipeline_cache_->HasPendingPipelineCreations();
+    lacks_draws_ = true;
     return SkipDraw(draw, "async pipeline compilation pending");
   }
-  if (debug_markers_ && pipeline->description.is_native) MarkNativeDraw(draw);
+  if (debug_markers_ && pipeline->description.is_precompiled) MarkPrecompiledDraw(draw);
 
   if (!BindState(draw, pipeline->state, pipeline->root_signature)) {
     return DropDraw(draw, "UpdateBindings failed");
@@ -172,7 +172,6 @@ bool D3D12CommandProcessor::RecordDraw(Draw& draw) {
     if (const char* failure = residency_->RequestMemexportRanges(draw)) {
       return DropDraw(draw, failure);
     }
-    memexport_readback_->BeginDraw();
   }
   if (const char* failure = ApplyTopology(draw)) return DropDraw(draw, failure);
   if (const char* failure = RecordDrawCommand(draw)) return DropDraw(draw, failure);
@@ -208,7 +207,7 @@ bool D3D12CommandProcessor::UpdateRenderTargets(Draw& draw) {
   return true;
 }
 
-void D3D12CommandProcessor::MarkNativeDraw(const Draw& draw) {
+void D3D12CommandProcessor::MarkPrecompiledDraw(const Draw& draw) {
   const reg::DepthControl depth = draw.depth_control;
   const char* name = !draw.pixel_shader ? "DEPTHPREPASS" : depth.depth_test_enable ? "3D" : "2D";
   InsertDebugMarker(fmt::format("QX4-{} VS={:016X} PS={:016X} ztest={} zwrite={}", name,
@@ -226,7 +225,7 @@ bool D3D12CommandProcessor::BindState(Draw& draw, const std::atomic<ID3D12Pipeli
     OnConstantsWritten(reg::SHADER_CONSTANT_FETCH_00_0, xenos::kTextureFetchConstantWords);
   }
   texture_cache_->RequestTextures(draw.used_texture_mask);
-  // Only now, since loading textures takes pipelines of its own.
+  // The pipeline is bound after the textures are loaded, since loading binds pipelines of its own.
   recorder_.BindGuestPipeline(pipeline);
 
   stage.Next("D3D12.IssueDraw.ViewportState");
@@ -273,14 +272,14 @@ void D3D12CommandProcessor::ApplyDynamicRasterState(const Draw& draw) {
   const auto [left, top, width, height] = draw.scissor;
   recorder_.ApplyScissorRect({static_cast<LONG>(left), static_cast<LONG>(top),
                               static_cast<LONG>(left + width), static_cast<LONG>(top + height)});
-  // On the ordered path the two are system constants.
+  // On the ROV path the two are system constants.
   if (edram_is_rov_) return;
   recorder_.ApplyBlendFactor(GetBlendConstant(register_file_));
   recorder_.ApplyStencilReference(GetHostStencilRefMask(register_file_, draw).reference);
 }
 
 bool D3D12CommandProcessor::UpdateBindings(const Draw& draw, ID3D12RootSignature* root_signature) {
-  if (root_signature != root_signatures_->native()) {
+  if (root_signature != root_signatures_->precompiled()) {
     return bindings_->UpdateBindings(draw, root_signature);
   }
   return UpdateQx4NativeBindings(*this, *descriptor_heaps_, *constant_buffers_, draw,
@@ -334,6 +333,8 @@ const char* D3D12CommandProcessor::RecordDrawCommand(const Draw& draw) {
          index_size == 2 ? DXGI_FORMAT_R16_UINT : DXGI_FORMAT_R32_UINT});
   }
 
+  // Both copies or none: nothing fails from here on.
+  if (draw.uses_memexport) memexport_readback_->BeginDraw();
   stage.Next(is_indexed ? "D3D12.IssueDraw.DrawIndexedSubmitBarriers"
                         : "D3D12.IssueDraw.DrawInstancedSubmitBarriers");
   shared_memory_->TransitionBuffer(draw.uses_memexport ? D3D12_RESOURCE_STATE_UNORDERED_ACCESS

@@ -29,7 +29,7 @@ struct Draw {
     return primitives.index_buffer_source != PrimitiveProcessor::IndexBufferSource::kNone;
   }
 
-  // For messages alone: what is drawn comes from the registers.
+  // These are for messages alone: what is drawn comes from the registers.
   uint64_t frame = 0;
   uint64_t index = 0;  // among all calls
   xenos::PrimitiveType packet_primitive_type = xenos::PrimitiveType::kNone;
@@ -43,13 +43,13 @@ struct Draw {
   D3D12Shader* pixel_shader = nullptr;  // null also when it would have no effect
 
   PrimitiveProcessor::ProcessingResult primitives;
-  // Both without what has no effect.
+  // Depth control and colour mask, without what has no effect.
   reg::DepthControl depth_control{};
   uint32_t color_mask = 0;
-  BoundRenderTargets render_targets;  // none on the ordered path
+  BoundRenderTargets render_targets;  // none on the ROV path
 
   uint32_t used_texture_mask = 0;
-  // Both in the host's pixels.
+  // Viewport and scissor, in the host's pixels.
   draw_util::HostViewport viewport{};
   draw_util::ScissorRect scissor{};
 };

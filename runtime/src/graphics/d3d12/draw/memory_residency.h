@@ -22,12 +22,12 @@ class MemoryResidency {
   void ForgetVertexBuffers() { vertex_buffers_in_sync_ = {}; }
   void ForgetVertexBuffers(uint32_t first_constant, uint32_t last_constant);
 
-  // Null, or why the draw has to be dropped.
+  // These two answer null, or why the draw has to be dropped.
   const char* RequestVertexBuffers(const Draw& draw);
   const char* RequestMemexportRanges(const Draw& draw);
 
-  // What the draw may export to. None when that cannot be told: then all of memory counts as
-  // written.
+  // The ranges that the draw may export to. None when they cannot be told: then all of memory
+  // counts as written.
   std::span<const draw_util::MemExportRange> FindMemexportRanges(const Draw& draw);
   void MarkMemexportRangesWritten();
 

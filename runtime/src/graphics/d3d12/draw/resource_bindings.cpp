@@ -60,7 +60,8 @@ void ResourceBindings::SetShader(Stage& stage, const D3D12Shader* shader) {
   if (!shader) return;
   stage.textures = shader->host_texture_bindings();
   stage.samplers = shader->host_sampler_bindings();
-  // What was written stays good for a later shader.
+  // A shader without textures and samplers leaves the descriptors that were written, for a later
+  // one.
   if (stage.textures.empty() && stage.samplers.empty()) return;
 
   if (stage.texture_layout_uid != shader->texture_binding_layout_uid() ||
@@ -177,7 +178,8 @@ void ResourceBindings::RecordBindful(const Draw& draw) {
 
 bool ResourceBindings::WriteBindless() {
   if (!FindBindlessSamplers()) {
-    // An empty heap holds far more than two stages can have.
+    // Only a full heap makes this fail. An empty one holds far more samplers than two stages can
+    // have.
     if (!heaps_.bindless_samplers().Replace(processor_.timeline())) return false;
     heaps_.BindBindlessHeaps();
     ForgetDescriptors();
@@ -228,7 +230,7 @@ void ResourceBindings::RecordBindless(const Draw& draw) {
   recorder.BindRootConstantBuffer(BindlessRoot::kFetchConstants, buffers.fetch);
   recorder.BindRootConstantBuffer(BindlessRoot::kVertexFloatConstants, buffers.floats[0]);
   recorder.BindRootConstantBuffer(BindlessRoot::kPixelFloatConstants, buffers.floats[1]);
-  // A stage without bindings reads none, but any buffer has to be there.
+  // A stage without bindings reads no indices, but some buffer has to be bound.
   const auto indices_of = [&](const Stage& stage) {
     return stage.descriptor_indices ? stage.descriptor_indices : buffers.bool_loop;
   };

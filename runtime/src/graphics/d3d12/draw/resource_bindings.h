@@ -22,11 +22,13 @@ class ResourceBindings {
   ResourceBindings(D3D12CommandProcessor& processor, DescriptorHeaps& heaps,
                    ConstantBuffers& constants);
 
-  // Views of textures may have gone since the last submission, and pages since the last frame.
+  // Forget descriptors: views of textures may have gone since the last submission, and pages of
+  // descriptors since the last frame.
   void OnSubmissionBegin();
   void OnFrameBegin();
 
-  // For translated shaders. False when there is no memory for constants or descriptors.
+  // Binds everything for a draw with translated shaders. False when there is no memory for
+  // constants or descriptors.
   bool UpdateBindings(const Draw& draw, ID3D12RootSignature* root_signature);
 
  private:
@@ -44,18 +46,18 @@ class ResourceBindings {
     std::span<const DxbcShader::TextureBinding> textures;  // of the draw's shader
     std::span<const DxbcShader::SamplerBinding> samplers;
 
-    // What was written for it last stands for these.
+    // What the stage's descriptors were last written for.
     uint64_t texture_layout_uid = 0;
     uint64_t sampler_layout_uid = 0;
     std::array<D3D12TextureCache::TextureSrvKey, DxbcShader::kMaxTextureBindings> texture_keys{};
     std::array<D3D12TextureCache::SamplerKey, DxbcShader::kMaxSamplerBindings> sampler_keys{};
 
-    // 0: to be written. Without bindless resources the descriptors themselves, with them a buffer
-    // of their indices.
+    // Without bindless resources the tables of descriptors, with them a buffer of their indices. 0
+    // for what has to be written anew.
     D3D12_GPU_DESCRIPTOR_HANDLE texture_table{};
     D3D12_GPU_DESCRIPTOR_HANDLE sampler_table{};
     D3D12_GPU_VIRTUAL_ADDRESS descriptor_indices = 0;
-    // Of the samplers alone: most draws that change textures keep them.
+    // The samplers' indices are kept apart: most draws that change textures keep the samplers.
     std::array<uint32_t, DxbcShader::kMaxSamplerBindings> sampler_indices{};
     bool has_sampler_indices = false;
   };

@@ -81,7 +81,7 @@ void UpdateTextures(const Draw& draw, const D3D12TextureCache& textures,
   }
 }
 
-void UpdateColorOutput(const RegisterFile& regs, reg::ColorControl control, bool is_ordered_path,
+void UpdateColorOutput(const RegisterFile& regs, reg::ColorControl control, bool is_rov_path,
                        SystemConstants& constants) {
   const xenos::MsaaSamples samples = regs.Get<reg::SurfaceInfo>().msaa_samples;
   constants.yv_sample_count_log2 = {SampleColumnsLog2(samples), SampleRowsLog2(samples)};
@@ -94,14 +94,13 @@ void UpdateColorOutput(const RegisterFile& regs, reg::ColorControl control, bool
     const bool is_fixed_16 = info.format == ColorTargetFormat::k_16_16 ||
                              info.format == ColorTargetFormat::k_16_16_16_16;
     // The guest's -32 to 32 in a host target of -1 to 1.
-    const bool is_shrunk =
-        is_fixed_16 && !is_ordered_path && FLAGS(snorm16_render_target_full_range);
+    const bool is_shrunk = is_fixed_16 && !is_rov_path && FLAGS(snorm16_render_target_full_range);
     const int32_t exponent = info.exp_bias - (is_shrunk ? 5 : 0);
     constants.yv_color_exp_bias[i] = std::bit_cast<float>((127 + exponent) << 23);
   }
 }
 
-// The rest is for the ordered path, on which pixel shaders do the output merger's work.
+// The rest is for the ROV path, on which pixel shaders do the output merger's work.
 
 // Whether a target that is written lies on the depth buffer.
 bool UpdateEdramColorTargets(const RegisterFile& regs, const Draw& draw, uint32_t tile_dwords,
@@ -110,7 +109,7 @@ bool UpdateEdramColorTargets(const RegisterFile& regs, const Draw& draw, uint32_
   bool covers_depth = false;
   for (uint32_t i = 0; i < xenos::kColorTargetCount; ++i) {
     const reg::ColorInfo info = regs.GetColorInfo(i);
-    const InterlockColorPackInfo pack =
+    const RovColorPackInfo pack =
         RenderTargetCache::ComputeInterlockColorPackInfo(info.format, draw.color_mask_of(i));
     constants.yv_edram_rt_keep_mask[i] = pack.keep_mask;
     if ((pack.keep_mask[0] & pack.keep_mask[1]) == UINT32_MAX) continue;
@@ -188,15 +187,14 @@ void UpdateSystemConstantValues(const RegisterFile& regs, const Draw& draw,
                                 const D3D12RenderTargetCache& render_target_cache,
                                 const D3D12TextureCache& texture_cache,
                                 SystemConstants& constants) {
-  const bool is_ordered_path =
-      render_target_cache.RenderTargetPathInUse() == RenderTargetPath::kRov;
+  const bool is_rov_path = render_target_cache.RenderTargetPathInUse() == RenderTargetPath::kRov;
   const ResolutionScale scale = render_target_cache.draw_resolution_scale();
   constants.yv_flags = ComputeFlags(regs, draw, color_control, render_target_cache.settings());
   UpdateVertices(regs, draw, constants);
   UpdatePoints(regs, draw, scale, constants);
   UpdateTextures(draw, texture_cache, constants);
-  UpdateColorOutput(regs, color_control, is_ordered_path, constants);
-  if (is_ordered_path) UpdateEdram(regs, draw, color_control, scale, constants);
+  UpdateColorOutput(regs, color_control, is_rov_path, constants);
+  if (is_rov_path) UpdateEdram(regs, draw, color_control, scale, constants);
 }
 
 }  // namespace zub::graphics::d3d12

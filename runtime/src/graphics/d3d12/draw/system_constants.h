@@ -10,7 +10,8 @@ class D3D12RenderTargetCache;
 class D3D12TextureCache;
 struct Draw;
 
-// What the draw's shaders do not read keeps its value, which saves uploads.
+// Updates the constants for a draw. Those that its shaders do not read keep their values, which
+// saves uploads.
 void UpdateSystemConstantValues(const RegisterFile& regs, const Draw& draw,
                                 reg::ColorControl color_control,
                                 const D3D12RenderTargetCache& render_target_cache,

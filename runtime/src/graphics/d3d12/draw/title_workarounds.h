@@ -16,7 +16,7 @@ class TitleWorkarounds {
  public:
   explicit TitleWorkarounds(RegisterFile& regs) : regs_(regs) {}
 
-  // While the title's own renderer has the window.
+  // Whether to leave a resolve to the title's own renderer. Called while that has the window.
   bool SuppressesResolve();
   void CountSkippedDraw();
 
@@ -26,7 +26,8 @@ class TitleWorkarounds {
   // RB_COLORCONTROL as the draw's shaders are to see it.
   reg::ColorControl GetColorControl(const Draw& draw);
 
-  // Whether it has made fetch constant 0 show the scene instead of the black picture.
+  // Makes fetch constant 0 show the scene where the draw would read the black picture. Answers
+  // whether it has.
   bool BypassBlackComposite(const Draw& draw);
   void UndoBypass();
 

@@ -11,7 +11,7 @@ namespace zub::graphics::d3d12 {
 
 class ViewportCache {
  public:
-  // Flags have a part in it too.
+  // Called in each submission, since flags that can change have a part in the viewport.
   void Forget() { key_.reset(); }
 
   // The scale and the limits in `options` never change.
@@ -23,7 +23,7 @@ class ViewportCache {
                      regs[reg::PA_CL_VPORT_XOFFSET], regs[reg::PA_CL_VPORT_YSCALE],
                      regs[reg::PA_CL_VPORT_YOFFSET], regs[reg::PA_CL_VPORT_ZSCALE],
                      regs[reg::PA_CL_VPORT_ZOFFSET],
-                     // The range of depths depends on their format.
+                     // The viewport's range of depths depends on the depth format.
                      static_cast<uint32_t>(regs.Get<reg::DepthInfo>().format),
                      reg::ToWord(options.depth_control), options.pixel_shader_writes_depth};
     if (key != key_) {

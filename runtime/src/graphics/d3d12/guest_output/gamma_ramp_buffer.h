@@ -22,7 +22,7 @@ class GammaRampBuffer {
 
   void Invalidate(GammaRampKind kind) { up_to_date_[static_cast<size_t>(kind)] = false; }
   bool IsUpToDate(GammaRampKind kind) const { return up_to_date_[static_cast<size_t>(kind)]; }
-  // At most once in a frame.
+  // Called at most once in a frame.
   void Upload(GammaRampKind kind, const GammaRamps& ramps);
 
   void WriteView(GammaRampKind kind, D3D12_CPU_DESCRIPTOR_HANDLE handle) const;

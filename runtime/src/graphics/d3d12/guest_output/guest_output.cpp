@@ -38,7 +38,7 @@ SystemView SystemViewOf(GammaRampKind gamma) {
 }  // namespace
 
 bool GuestOutput::Initialize() {
-  if (!gamma_ramp_.Initialize() || !InitializeGammaPasses() || !native_present_.Initialize() ||
+  if (!gamma_ramp_.Initialize() || !InitializeGammaPasses() || !present_short_cuts_.Initialize() ||
       !InitializeFxaaPasses()) {
     return false;
   }
@@ -112,7 +112,7 @@ GuestOutput::Result GuestOutput::Refresh(const Swap& swap, ID3D12Resource* outpu
   const Qx4HitchScope whole("D3D12.IssueSwap.RefreshGuestOutput", frame, swap.index);
   bool use_fxaa = effect != SwapPostEffect::kNone && EnsureFxaaTexture(swap.output_size);
   const GammaRampKind gamma = GammaRampFor(swap.format);
-  if (native_present_.TryPresent(swap, output, gamma, use_fxaa)) return {.is_filled = true};
+  if (present_short_cuts_.TryPresent(swap, output, gamma, use_fxaa)) return {.is_filled = true};
 
   if (!gamma_ramp_.IsUpToDate(gamma)) {
     const Qx4HitchScope stage("D3D12.IssueSwap.GammaRampUpload", frame, swap.index);
@@ -152,12 +152,12 @@ bool GuestOutput::EnsureFxaaTexture(ui::PixelSize size) {
   return static_cast<bool>(fxaa_texture_);
 }
 
-// All at once, so that a shortage is known before anything is recorded.
+// Allocates all descriptors at once, so that a shortage is known before anything is recorded.
 std::optional<GuestOutput::Descriptors> GuestOutput::AllocateDescriptors(const Swap& swap,
                                                                          GammaRampKind gamma,
                                                                          bool use_fxaa) {
   if (const auto own =
-          use_fxaa ? std::nullopt : native_present_.TryAllocateGammaDescriptors(swap, gamma)) {
+          use_fxaa ? std::nullopt : present_short_cuts_.TryAllocateGammaDescriptors(swap, gamma)) {
     gamma_ramp_.WriteView(gamma, (*own)[2].cpu);
     return Descriptors{(*own)[0], (*own)[1], (*own)[2]};
   }

@@ -8,7 +8,7 @@
 
 #include "command_processor/compute_pass.h"
 #include "guest_output/gamma_ramp_buffer.h"
-#include "guest_output/native_present.h"
+#include "guest_output/present_short_cuts.h"
 #include "guest_output/swap.h"
 #include "zub/core/log_limits.h"
 #include "zub/graphics/command_processor.h"
@@ -25,19 +25,20 @@ class GuestOutput {
   };
 
   explicit GuestOutput(D3D12CommandProcessor& processor)
-      : processor_(processor), gamma_ramp_(processor), native_present_(processor) {}
+      : processor_(processor), gamma_ramp_(processor), present_short_cuts_(processor) {}
 
   bool Initialize();
-  void OnSubmissionCompleted() { native_present_.OnSubmissionCompleted(); }
+  void OnSubmissionCompleted() { present_short_cuts_.OnSubmissionCompleted(); }
   // While the GPU is idle.
-  void ClearCache() { native_present_.ClearCache(); }
+  void ClearCache() { present_short_cuts_.ClearCache(); }
 
   GammaRampBuffer& gamma_ramp() { return gamma_ramp_; }
 
-  // Once a process: the front buffer has not got the scale that is drawn with.
+  // Warns, once in a process, that the front buffer does not have the scale at which the game is
+  // drawn.
   void WarnOfUnscaledSource(const Swap& swap);
 
-  // When it fills `output`, it also ends the frame.
+  // Fills `output` with the frame. When it succeeds, it also ends the frame.
   Result Refresh(const Swap& swap, ID3D12Resource* output, const GammaRamps& ramps,
                  SwapPostEffect effect);
 
@@ -63,7 +64,7 @@ class GuestOutput {
 
   D3D12CommandProcessor& processor_;
   GammaRampBuffer gamma_ramp_;
-  NativePresent native_present_;
+  PresentShortCuts present_short_cuts_;
 
   std::array<std::array<ComputePass, 2>, 2> gamma_passes_;  // by ramp; the second gives luma
   ComputePass fxaa_;

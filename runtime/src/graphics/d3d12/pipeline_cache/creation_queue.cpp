@@ -38,11 +38,6 @@ void CreationQueue::Add(uint32_t priority, Job job) {
   job_added_.notify_one();
 }
 
-bool CreationQueue::HasJobs() {
-  const std::lock_guard lock(mutex_);
-  return !queue_.empty() || jobs_in_flight_ != 0;
-}
-
 void CreationQueue::DrainCreationQueue() {
   std::unique_lock lock(mutex_);
   while (!queue_.empty()) RunNext(lock, compiler_.own_tools());

@@ -14,10 +14,10 @@ namespace zub::graphics::d3d12 {
 class ShaderCompiler;
 struct TranslationTools;
 
-// As the host says, or a likely number.
+// The number that the host names, or a likely one.
 uint32_t LogicalProcessorCount();
 
-// For the value of `d3d12_pipeline_creation_threads`.
+// How many threads a value of `d3d12_pipeline_creation_threads` means.
 uint32_t CreationThreadCount(int32_t setting, uint32_t processor_count);
 
 class CreationQueue {
@@ -25,13 +25,12 @@ class CreationQueue {
   using Job = std::function<void(TranslationTools&)>;
 
   CreationQueue(ShaderCompiler& compiler, uint32_t thread_count);
-  // What no thread has taken yet is dropped.
+  // Drops the jobs that no thread has taken yet.
   ~CreationQueue();
 
   bool has_threads() const { return !threads_.empty(); }
 
   void Add(uint32_t priority, Job job);
-  bool HasJobs();  // waiting or in work
 
   // The command thread: does what no other has taken.
   void DrainCreationQueue();

@@ -28,12 +28,12 @@ bool HasFailed(const Translation* translation) {
   return translation && translation->is_translated() && !translation->is_valid();
 }
 
-std::span<const uint8_t> CodeOf(const Translation& translation, bool is_native) {
-  if (!is_native) return translation.translated_binary();
+std::span<const uint8_t> CodeOf(const Translation& translation, bool is_precompiled) {
+  if (!is_precompiled) return translation.translated_binary();
   return GetQx4NativeDxilBlob(translation.shader().ucode_data_hash())->container;
 }
 
-// What is missed most in the picture comes first.
+// Pipelines whose draws are missed most in the picture come first.
 uint32_t CreationPriority(const PipelineCache::Pipeline& pipeline, uint32_t written_targets) {
   if (!pipeline.shaders.pixel) return pipeline.description.depth_write;
   const Shader& shader = pipeline.shaders.pixel->shader();
@@ -68,7 +68,7 @@ PipelineCache::PipelineCache(D3D12CommandProcessor& processor, RootSignatures& r
     : processor_(processor),
       root_signatures_(root_signatures),
       compiler_(processor.provider(), processor.render_target_cache(), processor.bindless()),
-      native_pipelines_(processor.bindless()),
+      precompiled_pipelines_(processor.bindless()),
       creation_queue_(compiler_, CreationThreadCount(FLAGS(d3d12_pipeline_creation_threads),
                                                      LogicalProcessorCount())) {
   if (processor.edram_is_rov()) {
@@ -118,10 +118,10 @@ const PipelineCache::Pipeline* PipelineCache::ConfigurePipeline(const Draw& draw
 
   const bool is_asynchronous = FLAGS(async_shader_compilation) && creation_queue_.has_threads() &&
                                !IsNeededAtOnce(processor_.register_file(), draw) &&
-                               !native_pipelines_.WantsColorDraw(draw);
+                               !precompiled_pipelines_.WantsColorDraw(draw);
   if (!is_asynchronous && draw.can_rasterize && FLAGS(qx4_native_shader_cache)) {
     if (!TranslateNow(translations)) return nullptr;
-    native_pipelines_.TryConfigureQx4NativePipeline(draw, description);
+    precompiled_pipelines_.TryConfigureQx4NativePipeline(draw, description);
   }
 
   Pipeline* pipeline = FindPipeline(description);
@@ -129,15 +129,15 @@ const PipelineCache::Pipeline* PipelineCache::ConfigurePipeline(const Draw& draw
     if (!is_asynchronous && !TranslateNow(translations)) return nullptr;
     pipeline = &AddPipeline(description, translations);
     if (is_asynchronous) QueueCreation(*pipeline, WrittenTargets(draw));
-    if (storage_ && !description.is_native) storage_->Add(description);
+    if (storage_ && !description.is_precompiled) storage_->Add(description);
   }
   if (is_asynchronous) return pipeline;
   if (!pipeline->state) Create(*pipeline, compiler_.own_tools(), false);
   return pipeline->root_signature ? pipeline : nullptr;
 }
 
-// Asynchronously made ones have no draws yet, and others may have been queued before the setting
-// was changed.
+// Draws of this submission need their pipelines, unless pipelines are made asynchronously: then
+// draws without one were left out. Some may have been queued before the setting was changed.
 void PipelineCache::EndSubmission() {
   if (!FLAGS(async_shader_compilation)) AwaitCreations();
 }
@@ -182,7 +182,7 @@ bool PipelineCache::Translate(Translations translations, TranslationTools& tools
 
 ID3D12RootSignature* PipelineCache::FindRootSignature(const PipelineDescription& description,
                                                       Translations translations) {
-  if (description.is_native) return root_signatures_.native();
+  if (description.is_precompiled) return root_signatures_.precompiled();
   return root_signatures_.GetRootSignature(
       ShaderOf(*translations.vertex), translations.pixel ? &ShaderOf(*translations.pixel) : nullptr,
       description.is_tessellated());
@@ -194,7 +194,8 @@ void PipelineCache::QueueCreation(Pipeline& pipeline, uint32_t written_targets) 
       [this, &pipeline](TranslationTools& tools) { Create(pipeline, tools, true); });
 }
 
-// Once. Whoever comes second waits for it: a draw may need at once what an earlier one has queued.
+// Creates a pipeline once. Whoever comes second waits for the first: a draw may need at once what
+// an earlier one has queued.
 void PipelineCache::Create(Pipeline& pipeline, TranslationTools& tools, bool is_queued) {
   std::call_once(pipeline.creation, [&] {
     if (!Translate(pipeline.shaders, tools, is_queued)) return;
@@ -204,12 +205,12 @@ void PipelineCache::Create(Pipeline& pipeline, TranslationTools& tools, bool is_
 }
 
 void PipelineCache::CreateStateObject(Pipeline& pipeline) {
-  const bool is_native = pipeline.description.is_native;
+  const bool is_precompiled = pipeline.description.is_precompiled;
   const PipelineRuntimeDescription runtime = {
       .description = pipeline.description,
       .root_signature = pipeline.root_signature,
-      .vertex_shader = CodeOf(*pipeline.shaders.vertex, is_native),
-      .pixel_shader = pipeline.shaders.pixel ? CodeOf(*pipeline.shaders.pixel, is_native)
+      .vertex_shader = CodeOf(*pipeline.shaders.vertex, is_precompiled),
+      .pixel_shader = pipeline.shaders.pixel ? CodeOf(*pipeline.shaders.pixel, is_precompiled)
                                              : depth_only_pixel_shader_,
       .geometry_shader = pipeline.geometry_shader};
   pipeline.state = CreateD3D12Pipeline(processor_.provider().GetDevice(),

@@ -14,8 +14,8 @@
 #include <vector>
 
 #include "pipeline_cache/creation_queue.h"
-#include "pipeline_cache/native_pipelines.h"
 #include "pipeline_cache/pipeline_description.h"
+#include "pipeline_cache/precompiled_pipelines.h"
 #include "pipeline_cache/shader_compiler.h"
 #include "pipeline_cache/shader_storage.h"
 #include "platform/d3d12.h"
@@ -44,25 +44,26 @@ class PipelineCache {
     std::once_flag creation;
     // Null until the shaders have been translated. It is set before the state.
     std::atomic<ID3D12RootSignature*> root_signature = nullptr;
-    // Null until it has been created, and for good when that has failed.
+    // Null until the state object has been created, and for good when that has failed.
     std::atomic<ID3D12PipelineState*> state = nullptr;
   };
 
   PipelineCache(D3D12CommandProcessor& processor, RootSignatures& root_signatures);
 
-  // The words are the guest's. A shader that is known keeps its type.
+  // `microcode` is in the guest's byte order. A shader that is known keeps its type.
   D3D12Shader* FindOrCreateShader(xenos::ShaderType type, std::span<const be_u32> microcode);
   void AnalyzeShader(Shader& shader) {
     if (!shader.is_ucode_analyzed()) shader.AnalyzeUcode(compiler_.own_tools().disassembly);
   }
 
-  // They need not have been made yet.
+  // The translations that a draw needs. They need not have been made yet.
   Translations FindTranslations(const Draw& draw);
-  // Null when the draw cannot be drawn. Another thread may still be working on it.
+  // The draw's pipeline, which another thread may still be creating. Null when the draw cannot be
+  // drawn.
   const Pipeline* ConfigurePipeline(const Draw& draw, Translations translations);
 
-  bool HasPendingPipelineCreations() { return creation_queue_.HasJobs(); }
-
+  // Afterwards every pipeline has been created, or has failed.
+  void AwaitCreations();
   // Before the draws of a submission are given to the GPU.
   void EndSubmission();
 
@@ -92,8 +93,6 @@ class PipelineCache {
                                          Translations translations);
   void QueueCreation(Pipeline& pipeline, uint32_t written_targets);
   void Create(Pipeline& pipeline, TranslationTools& tools, bool is_queued);
-  // Afterwards every pipeline has been created, or has failed.
-  void AwaitCreations();
   void CreateStateObject(Pipeline& pipeline);
 
   void LoadShaders(std::span<const StoredShader> stored,
@@ -104,18 +103,18 @@ class PipelineCache {
   D3D12CommandProcessor& processor_;
   RootSignatures& root_signatures_;
   ShaderCompiler compiler_;
-  NativePipelines native_pipelines_;
+  PrecompiledPipelines precompiled_pipelines_;
 
   std::unordered_map<uint64_t, std::unique_ptr<D3D12Shader>> shaders_;
   std::unordered_map<uint32_t, std::vector<uint32_t>> geometry_shaders_;
-  std::vector<uint8_t> depth_only_pixel_shader_;  // on the ordered path
+  std::vector<uint8_t> depth_only_pixel_shader_;  // on the ROV path
 
   std::unordered_map<PipelineDescription, Pipeline, DescriptionHash> pipelines_;
   Pipeline* current_pipeline_ = nullptr;  // the last draw's
 
   uint32_t storage_generation_ = 0;
   std::unique_ptr<ShaderStorage> storage_;  // changes only while the queue is empty
-  // The last, so that its threads end before what they use.
+  // The last member, so that its threads end before what they use.
   CreationQueue creation_queue_;
 };
 

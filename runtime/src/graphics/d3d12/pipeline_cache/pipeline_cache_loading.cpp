@@ -16,21 +16,21 @@ namespace {
 
 using Clock = std::chrono::steady_clock;
 
-// Before all draws: these can be left out.
+// Transfers come before all draws: a draw can be left out, a transfer cannot.
 constexpr uint32_t kTransferPriority = 4;
 
 int64_t MillisecondsSince(Clock::time_point start) {
   return (Clock::now() - start) / std::chrono::milliseconds(1);
 }
 
-// Only a shader that is new may be erased, and a translation: others may be in use.
+// Only shaders and translations that are new may be erased: others may be in use.
 struct LoadedShader {
   D3D12Shader* shader;
   bool is_new;
   std::vector<Translation*> new_translations;
 };
 
-// On all processors, the calling thread's among them.
+// Translates on all processors, the calling thread's among them.
 void TranslateAll(ShaderCompiler& compiler, std::span<const LoadedShader> shaders) {
   std::atomic<size_t> next = 0;
   const auto work = [&](TranslationTools& tools) {
@@ -118,7 +118,7 @@ void PipelineCache::LoadPipelines(const ShaderStorage::Contents& stored, bool bl
   }
   size_t count = stored.transfers.size();
   for (const PipelineDescription& description : stored.pipelines) {
-    if (description.is_native || pipelines_.contains(description)) continue;
+    if (description.is_precompiled || pipelines_.contains(description)) continue;
     const Translations translations = {
         FindValidTranslation(xenos::ShaderType::kVertex, description.vertex_shader_hash,
                              description.vertex_shader_modification),

@@ -85,7 +85,7 @@ struct PipelineDescription {
   CullMode cull_mode : 2;
   uint32_t front_counter_clockwise : 1;
   uint32_t depth_clip : 1;
-  uint32_t is_native : 1;  // made of the title's precompiled shaders
+  uint32_t is_precompiled : 1;  // made of the title's precompiled shaders
   xenos::MsaaSamples samples : 2;
   xenos::DepthRenderTargetFormat depth_format : 1;
   xenos::CompareFunction depth_function : 3;
@@ -108,7 +108,7 @@ struct PipelineDescription {
 };
 static_assert(sizeof(PipelineDescription) == 64);
 
-// All but the shaders' modifications.
+// Fills in all but the shaders' modifications.
 PipelineDescription DescribePipeline(const RegisterFile& regs, const Draw& draw, bool edram_is_rov);
 
 // Nothing for a pipeline without a geometry shader.

@@ -28,7 +28,7 @@ namespace util = ui::d3d12::util;
 using util::Bytecode;
 using StateDesc = D3D12_GRAPHICS_PIPELINE_STATE_DESC;
 
-// The guest's numbers are one less.
+// The guest's numbers are one less than the host's.
 D3D12_COMPARISON_FUNC ToHost(xenos::CompareFunction function) {
   return static_cast<D3D12_COMPARISON_FUNC>(static_cast<uint32_t>(function) + 1);
 }
@@ -63,7 +63,8 @@ D3D12_BLEND_OP ToHost(xenos::BlendOp operation) {
   }
 }
 
-// Empty for lines, and for adaptive patches with indexed control points.
+// The hull shader of a tessellated draw. Empty for lines, and for adaptive patches with indexed
+// control points.
 std::span<const uint32_t> ChooseHullShader(uint32_t tessellation_mode, HostVertexShaderKind kind) {
   constexpr auto kFirst = HostVertexShaderKind::kTriangleDomainPerControlPoint;
   // By xenos::TessellationMode, then by the kind.

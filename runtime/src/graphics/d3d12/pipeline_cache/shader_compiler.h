@@ -49,11 +49,11 @@ class ShaderCompiler {
   ShaderCompiler(const ui::d3d12::D3D12Provider& provider,
                  const D3D12RenderTargetCache& render_target_cache, bool bindless);
 
-  // Those of the command thread, which say what is missing of them.
+  // The tools of the command thread, which log what is missing of them.
   TranslationTools& own_tools() { return *own_tools_; }
   std::unique_ptr<TranslationTools> MakeTools() const;
 
-  // Unless that has been done.
+  // Translates, unless that has been done.
   Result Translate(Translation& translation, TranslationTools& tools);
 
  private:
@@ -67,7 +67,7 @@ class ShaderCompiler {
   const DxbcShaderTranslator::Configuration configuration_;
   const std::unique_ptr<TranslationTools> own_tools_;
 
-  std::mutex mutex_;  // over the rest
+  std::mutex mutex_;  // guards what follows
   std::condition_variable turn_ended_;
   std::unordered_set<const Shader*> shaders_in_work_;
   LayoutUids texture_layouts_;

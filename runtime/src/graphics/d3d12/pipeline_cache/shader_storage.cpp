@@ -22,7 +22,7 @@ struct ShaderFileHeader {
   uint32_t version = 0x19122020;
 };
 
-// The microcode follows.
+// A shader's record in the file. The microcode follows it.
 struct [[gnu::packed]] ShaderRecord {
   uint64_t hash;
   uint32_t word_count : 31;
@@ -58,7 +58,7 @@ std::optional<Record> Peek(std::span<const uint8_t> bytes) {
   return record;
 }
 
-// Both answer how many bytes are good.
+// The two parsers answer how many bytes are good.
 
 size_t ParseShaders(std::span<const uint8_t> bytes, std::vector<StoredShader>& shaders) {
   size_t good = 0;
@@ -94,7 +94,8 @@ size_t ParsePipelines(std::span<const uint8_t> bytes, ShaderStorage::Contents& c
 
 ShaderStorage::File::File(const std::filesystem::path& path)
     : file_(filesystem::OpenStdioFile(path, "a+b"), std::fclose) {
-  // Nothing of a failed write may linger, to be written behind the cut.
+  // The file has no buffer: what is left in it of a failed write would be written later, after the
+  // file was cut.
   if (file_) std::setvbuf(file_.get(), nullptr, _IONBF, 0);
 }
 

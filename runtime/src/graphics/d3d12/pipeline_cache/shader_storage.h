@@ -49,10 +49,10 @@ class ShaderStorage {
   static std::unique_ptr<ShaderStorage> Open(const std::filesystem::path& root, uint32_t title_id,
                                              bool edram_is_rov, uint32_t generation,
                                              Contents& contents);
-  // Writes what is still waiting.
+  // Writes the records that are still waiting.
   ~ShaderStorage();
 
-  // Any thread. A shader is written once, and a transfer.
+  // Any thread may call these. A shader is written only once, and so is a transfer.
   void Add(Shader& shader);
   void Add(const PipelineDescription& description);
   void Add(TransferPipelineKey transfer);
@@ -70,7 +70,7 @@ class ShaderStorage {
     void Append(std::span<const uint8_t> bytes);
 
    private:
-    // Whole or not at all; after a failure, no more.
+    // Writes a record whole or not at all. After a failure nothing more is written.
     void Write(std::span<const uint8_t> bytes);
 
     std::unique_ptr<FILE, int (*)(FILE*)> file_;

@@ -10,6 +10,14 @@
 
 namespace zub::graphics::d3d12 {
 
+void MemexportReadback::SettleBesideGuestWrites() {
+  const bool are_undisturbed =
+      std::ranges::all_of(owed_, [this](const draw_util::MemExportRange& owed) {
+        return processor_.shared_memory().IsOnlyWrittenByGpu(owed.base * 4, owed.size);
+      });
+  if (!are_undisturbed) Settle();
+}
+
 void MemexportReadback::MakeRoom(Ranges ranges, bool may_lag) {
   ranges_ = ranges;
   destination_ = nullptr;
@@ -27,11 +35,13 @@ void MemexportReadback::MakeRoom(Ranges ranges, bool may_lag) {
   destination_ = &buffer_;
 }
 
-// Delivers an earlier draw's bytes when they are there.
+// Makes room for a draw whose bytes may come late, and delivers an earlier draw's when they are
+// there.
 void MemexportReadback::MakeRoomToLag(uint32_t total) {
   const Qx4HitchScope stage("D3D12.MemexportReadback.FastPath", processor_.frame_current(), total);
   ReadbackCache::Entry& entry = cache_.Use(ranges_.front().base, total);
-  // Draws with other ranges can have the same first one and the same total.
+  // The ranges are compared, since draws with other ones can have the same first range and the same
+  // total.
   const ReadbackCache::Slot* earlier = cache_.FindNewestFilled(entry, ranges_);
   if (earlier) Deliver(ranges_, earlier->buffer);
   has_earlier_ = earlier != nullptr;

@@ -22,21 +22,24 @@ class MemexportReadback {
 
   void OnFrameBegin() { cache_.PruneReadbackCache(); }
 
+  // Before a draw begins to be recorded. Where the guest has written beside exports that it is
+  // still owed, their page would reach the GPU without them.
+  void SettleBesideGuestWrites();
   // Before a draw that writes the ranges begins to be recorded, and around its command. `may_lag`:
   // by a draw, where that saves waiting. Without, they arrive when they are settled.
   void MakeRoom(Ranges ranges, bool may_lag);
   void BeginDraw();
   void EndDraw();
 
-  // Whether something there is still to be delivered.
+  // Whether exported bytes in the range are still to be delivered.
   bool AreOwedIn(SharedMemory::ByteRange range) const;
-  // Waits for the GPU.
+  // Delivers all bytes, after waiting for the GPU.
   void Settle();
-  // False while the GPU is not done.
+  // Delivers all bytes if the GPU is done with them. False while it is not.
   bool TrySettle();
 
  private:
-  // Of a range's two copies, which lie side by side.
+  // Each range is copied twice, before the draw and after it. The copies lie side by side.
   enum class Copy { kBefore, kAfter };
 
   void MakeRoomToLag(uint32_t total);
@@ -46,13 +49,13 @@ class MemexportReadback {
 
   D3D12CommandProcessor& processor_;
 
-  // The draw's.
+  // What the draw that is being recorded exports to.
   Ranges ranges_;
   const ReadbackBuffer* destination_ = nullptr;  // null: it is not read back
   ReadbackCache::Slot* slot_ = nullptr;          // when it may lag
   bool has_earlier_ = false;                     // which the guest has been given
 
-  // Of those that do not lag.
+  // The bytes of draws that may not lag.
   ReadbackBuffer buffer_;
   std::vector<draw_util::MemExportRange> owed_;  // in the buffer, one after the other
   uint64_t owed_size_ = 0;

@@ -58,7 +58,7 @@ bool OcclusionQueries::InitializeOcclusionQueryResources() {
 }
 
 bool OcclusionQueries::ServesEvents() {
-  // Nothing is drawn that could be counted.
+  // While the title's own renderer draws, there is nothing here to be counted.
   if (processor_.skips_raster()) return false;
   if (FLAGS(occlusion_query_enable) && available_) return true;
   PROBE(unavailable, "fallback #{}: resources unavailable enabled={} available={}",
@@ -133,7 +133,8 @@ void OcclusionQueries::EndGuestOcclusionQuery(std::optional<uint32_t> address) {
                      .submission = last_submission_});
 }
 
-// A guest's query can have more draws than there are host queries, whose results are needed then.
+// A guest's query can have more draws than there are host queries. The results of those are then
+// fetched, so that they can be used again.
 void OcclusionQueries::MakeRoom() {
   if (!active_ || next_index_ < kQueryCount) return;
   const uint32_t address = active_->address;
@@ -181,12 +182,12 @@ bool OcclusionQueries::TrySettle() {
   return events_.empty();
 }
 
-// Has the GPU get to work on them.
+// Ends the submission that runs the last queries, so that the GPU gets to work on them.
 void OcclusionQueries::SubmitQueries() {
   if (last_submission_ == processor_.submission_current()) processor_.EndSubmission(false);
 }
 
-// In the guest's order, up to the first that the GPU has still to count for.
+// Writes the records in the guest's order, up to the first for which the GPU has still to count.
 void OcclusionQueries::WriteRecords() {
   const auto* const results = reinterpret_cast<const uint64_t*>(results_.data);
   const uint32_t area = processor_.texture_cache().draw_resolution_scale().area();
@@ -221,7 +222,8 @@ void OcclusionQueries::OnSubmissionEnd() {
                                                 results_.resource.Get(), first * sizeof(uint64_t));
 }
 
-// For good: this guest does not use queries in the way that the host's can follow.
+// Gives up the host's queries for good: this guest does not use queries in a way that they can
+// follow.
 void OcclusionQueries::Disable() {
   active_.reset();
   available_ = false;

@@ -22,7 +22,7 @@ class OcclusionQueries {
  public:
   explicit OcclusionQueries(D3D12CommandProcessor& processor) : processor_(processor) {}
 
-  // Without them no event is served.
+  // Makes the host's queries. Without them no event is served.
   bool InitializeOcclusionQueryResources();
 
   // False, after a probe's line, when events have to be answered without the host.
@@ -30,32 +30,33 @@ class OcclusionQueries {
 
   void HandleEvent(uint32_t initiator, uint32_t address, const pm4::SampleCounts& record);
   void HandleEventOutsideOfMemory(uint32_t address);
-  // Whether a record there is still to be written.
+  // Whether a record in the range is still to be written.
   bool AreOwedIn(SharedMemory::ByteRange range) const;
 
-  // Before a draw of the guest's begins to be recorded, and around its command.
+  // Called before a draw of the guest's begins to be recorded, and around its command.
   void MakeRoom();
   void BeginDraw();
   void EndDraw();
 
   // Waits until the GPU has counted, and writes all records.
   void Settle();
-  // Writes those that the GPU has counted for. False when some are left.
+  // Writes the records for which the GPU has counted. False when some are left.
   bool TrySettle();
 
-  // In the open submission, before that ends.
+  // Called in the open submission, before that ends.
   void OnSubmissionEnd();
 
  private:
   using Counter = LogCounter<128, 1000>;
 
-  // The guest's, whose draws are being counted.
+  // The guest's query whose draws are being counted.
   struct Query {
     uint32_t address;
     uint32_t first_index;  // of the host's
   };
 
-  // One of the guest's that has not been answered, or a part of a query that has very many draws.
+  // An event of the guest's that has not been answered, or a part of a query that has very many
+  // draws.
   struct Event {
     std::optional<uint32_t> address;  // of the record that gets the total
     std::optional<uint32_t> first_index;  // of the host queries whose samples are added

@@ -23,9 +23,9 @@ namespace zub::graphics::d3d12 {
 
 class D3D12CommandProcessor;
 
-// Mapped for life.
+// A buffer that the CPU can read, mapped for life.
 struct ReadbackBuffer {
-  // Without a resource when that cannot be made, without data when it cannot be mapped.
+  // The result lacks its resource when that cannot be made, and its data when it cannot be mapped.
   static ReadbackBuffer Create(const ui::d3d12::D3D12Provider& provider, uint64_t size);
 
   platform::ComPtr<ID3D12Resource> resource;
@@ -33,7 +33,7 @@ struct ReadbackBuffer {
   uint64_t size = 0;
 };
 
-// In steps that grow with the length.
+// How much to allocate for a length: sizes go in steps that grow with it.
 uint64_t ReadbackAllocationSize(uint32_t length);
 
 inline bool Overlap(SharedMemory::ByteRange a, SharedMemory::ByteRange b) {
@@ -49,7 +49,7 @@ class ReadbackCache {
   };
 
   struct Entry {
-    // The current frame's.
+    // The slot of the current frame.
     Slot& written() { return slots[current]; }
 
     std::array<Slot, SubmissionTimeline::kFramesInFlight + 1> slots;
@@ -60,10 +60,10 @@ class ReadbackCache {
   explicit ReadbackCache(D3D12CommandProcessor& processor) : processor_(processor) {}
 
   Entry& Use(uint32_t place, uint32_t length);
-  // Null when the GPU has filled none of these ranges by now.
+  // The newest slot that the GPU has filled with these ranges. Null when there is none by now.
   const Slot* FindNewestFilled(const Entry& entry,
                                std::span<const draw_util::MemExportRange> ranges = {});
-  // When a frame begins.
+  // Called when a frame begins.
   void PruneReadbackCache();
 
  private:

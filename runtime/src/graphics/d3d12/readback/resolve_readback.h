@@ -20,7 +20,7 @@ class ResolveReadback {
 
   void OnFrameBegin() { cache_.PruneReadbackCache(); }
 
-  // After the resolve that has written the range.
+  // Called after the resolve that has written the range.
   void ReadBack(Mode mode, uint32_t address, uint32_t length);
 
  private:

@@ -41,7 +41,7 @@ struct RenderTargetContext {
                                                   ID3D12RootSignature* root_signature,
                                                   std::string_view name) const;
 
-  // Draws plain triangles into all samples; the caller adds the targets.
+  // A pipeline that draws plain triangles into all samples; the caller adds the targets.
   D3D12_GRAPHICS_PIPELINE_STATE_DESC DescribePipeline(ID3D12RootSignature* root_signature,
                                                       std::span<const uint32_t> vertex_shader,
                                                       std::span<const uint32_t> pixel_shader,
@@ -52,7 +52,7 @@ struct RenderTargetContext {
   }
   D3D12_RECT HostRect(const PixelRect& rect) const;
 
-  // After the barriers that are queued.
+  // These record their work after the barriers that are queued.
   void Dispatch(uint32_t groups_x, uint32_t groups_y) const;
   void DrawTriangles(uint32_t vertex_count) const;
 

@@ -69,7 +69,8 @@ class DumpShader : SampleShader {
     a.EmitStoreUavTyped(kEdram, address, 1, words);
   }
 
-  // They lie in one half of a tile, so in the source too they follow each other.
+  // Loads a thread's four words. They lie in one half of a tile, so in the source too they follow
+  // each other.
   void LoadWords(Register words, Register place) {
     const uint32_t sample_words = source_.format.is_64bpp() ? 2 : 1;
     const DxbcScratch sample(temps_);

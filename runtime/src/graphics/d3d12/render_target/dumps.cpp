@@ -9,7 +9,7 @@
 namespace zub::graphics::d3d12 {
 namespace {
 
-// The root parameters. Only depth has the one for stencil.
+// The root parameters. Only the dump of a depth target has one for stencil.
 struct Parameters {
   explicit Parameters(bool depth) : pitches(2 + depth), edram(3 + depth) {}
 
@@ -95,7 +95,8 @@ bool RenderTargetDumps::Dump(const TileSpan& span, const Owner& owner, RootArgum
   context_.recorder().BindInternalPipeline(pipeline);
   root.SetSignature(root_signatures_[key.depth].Get());
   root.SetTable(parameters.edram, views_[EdramView()]);
-  // The whole EDRAM as one row has a pitch that does not fit, and no use for it.
+  // The pitch does not fit into its field when the span is the whole EDRAM as one row, which needs
+  // no pitch.
   root.SetConstant(parameters.pitches,
                    std::bit_cast<uint32_t>(DumpPitches{span.pitch, key.row_tiles()}));
   if (key.depth) root.SetTable(Parameters::kStencil, views_[source.stencil_srv()]);

@@ -21,12 +21,12 @@ class RenderTargetDumps {
 
   bool Initialize();
 
-  // The owners of the span's tiles, whose order changes. Tiles without one stay as they are. False
-  // when some with one had to stay too.
+  // Dumps the span's tiles from their `owners`, whose order changes. Tiles without an owner stay as
+  // they are. False when others had to stay too.
   bool DumpRenderTargets(const TileSpan& span, std::span<Owner> owners);
 
  private:
-  // Null, also later, when it could not be made.
+  // Null when the pipeline could not be made, which is not tried again.
   ID3D12PipelineState* GetOrCreateDumpPipeline(DumpPipelineKey key);
   ShaderView EdramView() const { return edram_.TypedUav(4); }
   bool PrepareOwners(std::span<const Owner> owners);

@@ -14,7 +14,7 @@ class EdramBuffer {
   // What has written it through unordered access since the last barrier.
   enum class Writes {
     kNone,
-    kInterlocked,  // draws, which the interlock orders among themselves
+    kRovDraws,  // draws, which the interlock orders among themselves
     kCompute,
   };
 
@@ -36,9 +36,10 @@ class EdramBuffer {
   // Queues a transition, if one is needed.
   void SetEdramBufferState(D3D12_RESOURCE_STATES state);
   void MarkEdramBufferModified(Writes writes);
-  // Queues a barrier, and says so, if there were at least such writes.
+  // Queues a barrier if there were writes of the kind `least` or of a later one. Answers whether
+  // there were.
   bool CommitEdramBufferUavWrites(Writes least);
-  // Submissions are in order anyway. True if there were any.
+  // Called between submissions, which need no barrier. True if there were writes.
   bool ForgetWrites();
 
  private:

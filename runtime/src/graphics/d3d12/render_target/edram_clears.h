@@ -16,7 +16,7 @@ class EdramClears {
 
   bool Initialize();
 
-  // Earlier writes to the buffer have to be committed.
+  // Earlier writes to the buffer have to be committed before this is called.
   bool Clear(const draw_util::ResolveInfo& info);
 
  private:

@@ -10,7 +10,7 @@
 
 namespace zub::graphics::d3d12 {
 
-// A pixel shader.
+// The pixel shader of an ownership transfer.
 std::vector<uint32_t> GenerateTransferShader(TransferPipelineKey key,
                                              const RenderTargetSettings& settings);
 
@@ -29,14 +29,14 @@ struct DumpPipelineKey {
 };
 static_assert(sizeof(DumpPipelineKey) == sizeof(uint32_t));
 
-// In b0.
+// Constants of the dump shader, in b0.
 struct DumpOffsets {
   uint32_t first_tile : 12;  // of the dispatch; not wrapped at the EDRAM's end
   uint32_t source_base_tile : 11;
   uint32_t unused_23 : 9;
 };
 
-// In b1. Tiles in a row.
+// Constants of the dump shader, in b1: pitches, as tiles in a row.
 struct DumpPitches {
   uint32_t span : 10;
   uint32_t source : 10;

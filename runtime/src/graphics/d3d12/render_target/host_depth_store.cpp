@@ -53,10 +53,12 @@ bool HostDepthStore::Store(const RenderTargetCache::Destination& destination) {
     is_wanted = true;
     D3D12RenderTarget& source = D3D12RenderTarget::From(destination.render_target);
     has_begun = has_begun || Begin(source);
-    // What a transfer then finds in the buffer is taken only where it fits the guest's depth.
+    // Without a store, a transfer finds something else in the buffer. It takes only what fits the
+    // guest's depth.
     if (!has_begun) continue;
 
-    // Whole tiles, also where nothing is transferred: the shader goes in steps of eight pixels.
+    // Whole tiles are stored, also where nothing is transferred: the shader goes in steps of eight
+    // pixels.
     for (const PixelRect& rect :
          SplitTileRangeIntoRects(transfer.start_tile, transfer.end_tile, source.key())) {
       StoreRect(source, rect);

@@ -18,8 +18,8 @@ class HostDepthStore {
 
   bool Initialize();
 
-  // Of the transfers that name their destination as the source of host depth. Says whether there
-  // are any.
+  // Stores depth for the transfers that name their destination as the source of host depth. Answers
+  // whether there are any.
   bool Store(const RenderTargetCache::Destination& destination);
 
  private:

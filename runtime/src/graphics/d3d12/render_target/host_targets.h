@@ -19,7 +19,7 @@ class D3D12RenderTarget final : public RenderTargetCache::RenderTarget {
 
   ID3D12Resource* resource() const { return resource_.Get(); }
   D3D12_CPU_DESCRIPTOR_HANDLE draw_view() const { return draw_view_.GetCpuHandle(); }
-  // Writes the guest's bits as they are.
+  // The view through which transfers write the guest's bits as they are.
   D3D12_CPU_DESCRIPTOR_HANDLE transfer_view() const {
     return (transfer_view_ ? transfer_view_ : draw_view_).GetCpuHandle();
   }
@@ -33,7 +33,8 @@ class D3D12RenderTarget final : public RenderTargetCache::RenderTarget {
   }
   void SetWritable() { SetState(writable_state()); }
 
-  // Until it may be written again.
+  // Whether the target still has the pixels of its last resolve: it may not have been written
+  // since.
   bool is_resolved() const { return is_resolved_; }
   void MarkAsResolved() { is_resolved_ = true; }
 
@@ -66,9 +67,9 @@ class HostRenderTargets {
   // `height` in guest pixels. Null on failure.
   std::unique_ptr<D3D12RenderTarget> Create(RenderTargetKey key, uint32_t height);
 
-  // For the guest's draws.
+  // Binds the targets of the guest's draws.
   void BindHostRenderTargets(const RenderTargetCache::Slots& targets);
-  // For the cache's own.
+  // Binds the target of a draw of the cache's own.
   void BindForTransfer(const D3D12RenderTarget& target);
   void ForgetBinding() { bound_.reset(); }
 
@@ -88,7 +89,7 @@ class HostRenderTargets {
   std::shared_ptr<Pool> rtv_pool_;
   std::shared_ptr<Pool> dsv_pool_;
   std::shared_ptr<Pool> srv_pool_;
-  // For the gaps between colour targets.
+  // Views for the gaps between colour targets.
   Pool::DescriptorRef null_rtv_;
   Pool::DescriptorRef null_rtv_ms_;
   std::optional<RenderTargetCache::Slots> bound_;

@@ -16,7 +16,7 @@
 
 namespace zub::graphics::d3d12 {
 
-// What the cache is made of. Only those of its path are initialised.
+// What the cache is made of. Only the parts of the chosen path are initialised.
 struct D3D12RenderTargetCache::Parts {
   explicit Parts(const RenderTargetContext& context) : context(context) {}
 
@@ -25,7 +25,7 @@ struct D3D12RenderTargetCache::Parts {
   ResolveCopies copies{context, edram};
   ResolveProbe resolve_probe;
 
-  // The interlocked path.
+  // The ROV path.
   EdramClears edram_clears{context, edram};
 
   // The host path.
@@ -34,7 +34,7 @@ struct D3D12RenderTargetCache::Parts {
   RenderTargetDumps dumps{context, edram};
   ResolvedPicture resolved_picture{context.command_processor.shared_memory()};
   SceneProbe scene_probe{context};
-  // Kept for their storage.
+  // These outlive a call only to keep their storage.
   std::vector<ResolveSpanOwner> span_owners;
   ResolveClear resolve_clear;
 

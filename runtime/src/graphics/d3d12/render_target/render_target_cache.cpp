@@ -25,8 +25,8 @@ namespace util = ui::d3d12::util;
 using ui::d3d12::D3D12Provider;
 using Writes = EdramBuffer::Writes;
 
-// Its shaders are not trusted with stencil, which leaves eight more draws for each transfer of
-// depth.
+// On this vendor's devices shaders are not trusted to write stencil. That takes eight more draws
+// for each transfer of depth.
 constexpr uint32_t kIntelVendorId = 0x8086;
 
 RenderTargetPath ChoosePath(const D3D12Provider& provider) {
@@ -44,7 +44,7 @@ bool HasTwoSamples(ID3D12Device* device, DXGI_FORMAT format) {
          levels.NumQualityLevels;
 }
 
-// For every view that is drawn to.
+// Whether the device has targets of two samples, for every format that is drawn to.
 bool HasTwoSamples(ID3D12Device* device, const RenderTargetSettings& settings) {
   for (uint32_t format = 0; format < std::size(xenos::kColorTargetComponentCount); ++format) {
     const TargetFormats color = TargetFormatsOf({false, format}, settings);
@@ -157,13 +157,18 @@ void D3D12RenderTargetCache::OnSubmissionCompleted() {
   parts_->transfers.OnSubmissionCompleted();
 }
 
+void D3D12RenderTargetCache::ClearCache() {
+  parts_->resolved_picture.Forget();
+  DropUnownedRenderTargets();
+}
+
 bool D3D12RenderTargetCache::Update(bool is_rasterization_done,
                                     reg::DepthControl normalized_depth_control,
                                     uint32_t normalized_color_mask, const Shader& vertex_shader,
                                     const Shader* pixel_shader) {
   // Before the draw takes its tiles, which the next one has to find taken.
-  const bool is_interlocked = path_ == RenderTargetPath::kRov;
-  if (is_interlocked && parts_->edram.CommitEdramBufferUavWrites(Writes::kCompute)) {
+  const bool is_rov_path = path_ == RenderTargetPath::kRov;
+  if (is_rov_path && parts_->edram.CommitEdramBufferUavWrites(Writes::kCompute)) {
     ResetTileOwnership();
   }
 
@@ -171,9 +176,9 @@ bool D3D12RenderTargetCache::Update(bool is_rasterization_done,
                                  normalized_color_mask, vertex_shader, pixel_shader)) {
     return false;
   }
-  if (is_interlocked) {
+  if (is_rov_path) {
     parts_->edram.SetEdramBufferState(D3D12_RESOURCE_STATE_UNORDERED_ACCESS);
-    parts_->edram.MarkEdramBufferModified(Writes::kInterlocked);
+    parts_->edram.MarkEdramBufferModified(Writes::kRovDraws);
     return true;
   }
   if (!parts_->transfers.ExecuteOwnershipTransfers(last_used())) return false;
@@ -182,11 +187,12 @@ bool D3D12RenderTargetCache::Update(bool is_rasterization_done,
 }
 
 void D3D12RenderTargetCache::MakeTransferPipelines(TransferPipelineKey key) {
-  parts_->transfers.pipelines().Prepare(key);
+  // The key comes from a file, which may be another path's.
+  if (path_ == RenderTargetPath::kRtvDsv) parts_->transfers.pipelines().Prepare(key);
 }
 
 void D3D12RenderTargetCache::RequestInterlockBarrier() {
-  if (parts_->edram.CommitEdramBufferUavWrites(Writes::kInterlocked)) ResetTileOwnership();
+  if (parts_->edram.CommitEdramBufferUavWrites(Writes::kRovDraws)) ResetTileOwnership();
 }
 
 bool D3D12RenderTargetCache::IsNewerOnGpu(uint32_t address, uint32_t length) const {

@@ -44,7 +44,7 @@ constexpr ScalableShader kShaders[draw_util::kResolveCopyShaderCount] = {
     {resolve_copy_full_128bpp_cs, resolve_copy_full_128bpp_scaled_cs},
 };
 
-// For kFull32bpp, of which it is the usual case.
+// A shader for the usual case of kFull32bpp.
 constexpr ScalableShader kFull8888 = {resolve_copy_full_8888_cs, resolve_copy_full_8888_scaled_cs};
 
 bool IsFull8888(const draw_util::ResolveCopyDispatch& copy) {
@@ -136,7 +136,8 @@ ID3D12Resource* ResolveCopies::CopyToScratch(const TargetRows& rows) const {
   return scratch;
 }
 
-// The copy leaves gaps in its range, where the guest's bytes have to be.
+// Readies the memory that a copy writes. The copy leaves gaps in its range, which have to hold the
+// guest's bytes.
 bool ResolveCopies::ObtainDestination(const draw_util::ResolveInfo& info,
                                       D3D12SharedMemory& shared_memory,
                                       D3D12TextureCache& texture_cache) const {

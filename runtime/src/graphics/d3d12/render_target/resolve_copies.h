@@ -42,7 +42,8 @@ class ResolveCopies {
                          D3D12TextureCache& texture_cache) const;
   // Null on failure.
   ID3D12Resource* CopyToScratch(const TargetRows& rows) const;
-  // The source is the EDRAM buffer unless there is a buffer of rows.
+  // The views of source and destination. The source is the EDRAM buffer unless there is a buffer of
+  // rows.
   std::optional<Views> PrepareViews(const draw_util::ResolveCopyShaderInfo& shader,
                                     ID3D12Resource* rows, D3D12SharedMemory& shared_memory,
                                     D3D12TextureCache& texture_cache) const;

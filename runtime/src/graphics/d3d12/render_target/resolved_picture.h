@@ -15,13 +15,13 @@ class ResolvedPicture {
   explicit ResolvedPicture(SharedMemory& shared_memory) : shared_memory_(shared_memory) {}
   ~ResolvedPicture() { Forget(); }
 
-  // After a copy of pixels as they are, at the guest's resolution.
+  // Called after a resolve that has copied pixels as they are, at the guest's resolution.
   void Keep(const draw_util::ResolveInfo& info, const TargetRows& rows);
   void Forget();
 
   // Null when the texture is not this picture.
   D3D12RenderTarget* Find(const TextureKey& texture) const;
-  // In the texture, not in the target.
+  // Whether red and blue are exchanged in the texture, compared with the target.
   bool has_exchanged_red_and_blue() const { return dest_info_.swap_red_blue; }
 
  private:
@@ -34,7 +34,7 @@ class ResolvedPicture {
   uint32_t pitch_div_32_ = 0;
   uint32_t width_ = 0;
   uint32_t height_ = 0;
-  // Under GlobalMutex. Null as soon as the guest's copy has been written.
+  // Guarded by GlobalMutex. Null as soon as the guest's copy has been written.
   SharedMemory::RangeWatchHandle watch_ = nullptr;
 };
 

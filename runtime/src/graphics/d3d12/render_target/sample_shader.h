@@ -33,7 +33,7 @@ class SampleShader {
 
   SampleShader(dxbc::ProgramType type, uint32_t global_flags, const RenderTargetSettings& settings);
 
-  // A buffer of one word.
+  // Declares a constant buffer of one word.
   DxbcRegister DeclareConstant(std::string_view name, uint32_t slot);
   DxbcRegister DeclareResource(std::string_view name, uint32_t slot,
                                dxbc::ResourceDimension dimension, dxbc::ReturnType type,
@@ -41,26 +41,27 @@ class SampleShader {
   void DeclareTexture(Surface& surface, std::string_view name, uint32_t slot);
   void DeclareStencil(Surface& surface, std::string_view name, uint32_t slot);
 
-  // Ends the code, and declares its temporaries.
+  // Ends the shader's code, and declares the temporaries.
   void EndCode();
   std::vector<uint32_t> Assemble() const;
 
   // `place` in a surface whose rows have `pitch` tiles becomes one in the tile `tile`, and back.
   void SplitPlace(Register tile, Register place, Source pitch);
   void JoinPlace(Register place, Source tile, Source pitch);
-  // Depth has the two halves of a tile the other way round.
+  // Exchanges the two halves of a tile, which depth has the other way round.
   void ExchangeTileHalves(Register place);
-  // The word of the EDRAM buffer for a place in a tile.
+  // Finds the word of the EDRAM buffer for a place in a tile.
   void WordAddress(Register address, Source tile, Source place);
 
-  // Colour into the first components of `sample`; depth into x and stencil into y.
+  // Loads a sample: colour into the first components of `sample`, or depth into x and stencil into
+  // y.
   void LoadSample(Register sample, const Surface& surface, Source place);
 
-  // What LoadSample gives becomes the guest's word in x, and its second one in y.
+  // Makes what LoadSample gives into the guest's word in x, and its second one in y.
   void PackSample(Register sample, const Surface& surface);
-  // All four components of a colour target's exact view.
+  // Makes the guest's words into all four components of a colour target's exact view.
   void UnpackColor(Register color, Source words, xenos::ColorTargetFormat format);
-  // Between the host's depth and the guest's 24 bits, in place.
+  // These convert between the host's depth and the guest's 24 bits, in place.
   void EncodeDepth(Register depth, xenos::DepthRenderTargetFormat format);
   void DecodeDepth(Register depth, xenos::DepthRenderTargetFormat format);
 

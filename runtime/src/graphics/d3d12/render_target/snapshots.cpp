@@ -85,7 +85,8 @@ void D3D12RenderTargetCache::RestoreEdramSnapshot(const void* snapshot) {
     return;
   }
 
-  // A format that keeps every word. Transfers convert to what the guest then asks for.
+  // The snapshot's target has a format that keeps every word. Transfers convert to what the guest
+  // then asks for.
   RenderTarget* owner = PrepareEdramSnapshotRenderTarget(xenos::ColorTargetFormat::k_32_FLOAT);
   if (!owner) return;
   D3D12RenderTarget& target = D3D12RenderTarget::From(owner);

@@ -25,7 +25,7 @@ float HostDepth(xenos::DepthRenderTargetFormat format, uint32_t depth) {
   return static_cast<float>(depth) / float{0xFFFFFF};
 }
 
-// For the target's exact view. Nothing when floats cannot say it.
+// The clear colour for the target's exact view. Nothing when floats cannot carry it.
 std::optional<std::array<float, 4>> HostColor(ColorTargetFormat format, uint64_t value) {
   const auto field = [&](uint32_t first, uint32_t count) {
     return static_cast<uint32_t>(value >> first & ((uint64_t{1} << count) - 1));

@@ -6,11 +6,11 @@
 
 namespace zub::graphics::d3d12 {
 
-// All DXGI_FORMAT_UNKNOWN for a number that is no format.
+// The formats for one of the guest's, all DXGI_FORMAT_UNKNOWN for a number that is none.
 struct TargetFormats {
   DXGI_FORMAT resource;
   DXGI_FORMAT draw;
-  // For shaders, and for transfers into colour: every bit of the guest's comes through it.
+  // The view for shaders, and for transfers into colour: it keeps every bit of the guest's.
   DXGI_FORMAT exact;
   DXGI_FORMAT stencil;
 };

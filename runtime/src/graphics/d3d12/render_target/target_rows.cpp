@@ -21,7 +21,7 @@ std::optional<TargetRows> FindTargetRows(
       key.msaa != xenos::MsaaSamples::k1X || !HasGuestWords(key.sample_format(), settings)) {
     return std::nullopt;
   }
-  // It may lie anywhere in the target, and both go around the EDRAM's end.
+  // The resolve's origin may lie anywhere in the target, and both may go around the EDRAM's end.
   const uint32_t offset = (origin_tile - key.base_tile) % xenos::kEdramTileCount;
   const uint32_t row = offset / span.pitch;
   const uint32_t column = offset % span.pitch;

@@ -22,7 +22,7 @@ enum class TransferMode : uint32_t {
 
 enum class TransferOutput { kColor, kDepth, kStencilBit };
 
-// A root signature has some of them, in this order.
+// A root signature has some of these parameters, in this order.
 enum class TransferRootParameter : uint32_t {
   kStencilBitMaskConstant,
   kColorSourceTable,
@@ -34,13 +34,13 @@ enum class TransferRootParameter : uint32_t {
 };
 inline constexpr uint32_t kTransferRootParameterCount = 7;
 
-// Of the constant buffer or the texture.
+// The register of a parameter's constant buffer or texture.
 constexpr uint32_t RegisterOf(TransferRootParameter parameter) {
   constexpr uint32_t kRegisters[kTransferRootParameterCount] = {0, 0, 1, 2, 1, 3, 2};
   return kRegisters[static_cast<uint32_t>(parameter)];
 }
 
-// Its value has a bit for each of its parameters.
+// The value of a kind has a bit for each of its parameters.
 enum class TransferRootSignatureKind : uint32_t {
   kColor = 0x12,
   kDepth = 0x14,
@@ -61,7 +61,7 @@ constexpr uint32_t IndexIn(TransferRootSignatureKind kind, TransferRootParameter
                        ((1u << static_cast<uint32_t>(parameter)) - 1));
 }
 
-// From a tile of the destination to the same tile in a source. Pitches are tiles in a row.
+// Leads from a tile of the destination to the same tile in a source. Pitches are tiles in a row.
 struct TransferAddress {
   uint32_t destination_pitch : 10;
   uint32_t source_pitch : 10;
@@ -88,7 +88,7 @@ struct TransferPipelineKey {
   xenos::MsaaSamples source_msaa : 2;
   xenos::MsaaSamples host_depth_msaa : 2;
   uint32_t source_format : 4;
-  uint32_t host_depth_is_copy : 1;  // the destination's own, put aside in the EDRAM buffer
+  uint32_t host_depth_is_copy : 1;  // it is the destination's own, in the EDRAM buffer
   TransferMode mode : 3;
   uint32_t unused_18 : 14;
 

@@ -104,7 +104,7 @@ TransferPipelines::Pipelines TransferPipelines::Create(TransferPipelineKey key) 
   if (output == TransferOutput::kDepth) {
     depth_stencil.DepthEnable = TRUE;
     depth_stencil.DepthWriteMask = D3D12_DEPTH_WRITE_MASK_ALL;
-    // Depth that is not written again stays compressed.
+    // Only depth that differs is written, since depth that is not written again stays compressed.
     depth_stencil.DepthFunc = FLAGS(depth_transfer_not_equal_test) ? D3D12_COMPARISON_FUNC_NOT_EQUAL
                                                                    : D3D12_COMPARISON_FUNC_ALWAYS;
     if (settings.native_stencil_output) ReplaceStencil(depth_stencil, 0xFF);

@@ -29,10 +29,11 @@ class TransferPipelines {
     return root_signatures_.at(kind).Get();
   }
 
-  // One, or one for each bit of the stencil. None, also later, when they could not be made.
+  // One pipeline, or one for each bit of the stencil. None when they could not be made, which is
+  // not tried again.
   std::span<const ComPtr<ID3D12PipelineState>> GetOrCreateTransferPipelines(
       TransferPipelineKey key);
-  // Any thread: so that they are there when they are needed.
+  // Makes pipelines ahead. Any thread may call this.
   void Prepare(TransferPipelineKey key) { Make(key); }
 
  private:

@@ -168,7 +168,7 @@ class TransferShader : SampleShader {
     }
   }
 
-  // As many as a sample of the destination has.
+  // Loads as many words as a sample of the destination has.
   void LoadWords(Register words) {
     const DxbcScratch place(temps_);
     FindPlaceIn(place, source_, address_);

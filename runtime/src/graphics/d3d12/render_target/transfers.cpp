@@ -13,7 +13,7 @@ using RenderTarget = RenderTargetCache::RenderTarget;
 using Transfer = RenderTargetCache::OwnershipTransfer;
 
 constexpr uint32_t kVerticesPerRect = 6;
-// Every target fits into it.
+// One viewport serves all targets: it is as large as a target can be.
 constexpr LONG kViewportSize = D3D12_REQ_TEXTURE2D_U_OR_V_DIMENSION;
 
 TransferPipelineKey KeyOf(const RenderTarget* destination, const Transfer& transfer,
@@ -96,10 +96,10 @@ bool OwnershipTransfers::ExecuteOwnershipTransfers(std::span<const Destination> 
   return true;
 }
 
-// As many as possible go into the first barrier. A target that is both read and written here gets
-// the state of its first use now, and the other one when it is needed: with A copied into B and
-// then B into C, the first barrier makes A readable and B and C writable, and B gets one of its
-// own.
+// As many transitions as possible go into the first barrier. A target that is both read and written
+// here gets the state of its first use now, and the other one when it is needed: with A copied into
+// B and then B into C, the first barrier makes A readable and B and C writable, and B gets one of
+// its own.
 void OwnershipTransfers::QueueTransitions(std::span<const Destination> destinations, bool clears) {
   for (size_t i = 0; i < destinations.size(); ++i) {
     const auto is_used_before = [&](const RenderTarget* target) {

@@ -25,8 +25,8 @@ class OwnershipTransfers {
 
   TransferPipelines& pipelines() { return pipelines_; }
 
-  // Depth comes first. With a value for each destination, what is overwritten gets it. False, after
-  // a message, when nothing could be done.
+  // The destination of depth comes first. With a clear value for each destination, its overwritten
+  // rectangle gets that. False, after a message, when nothing could be done.
   bool ExecuteOwnershipTransfers(std::span<const Destination> destinations,
                                  std::span<const uint64_t> clear_values = {});
 
@@ -46,7 +46,7 @@ class OwnershipTransfers {
   void TransferInto(const Destination& destination);
   void AddRects(const Destination& destination, const Transfer& transfer);
   void ClearStencil(const Destination& destination);
-  // Those that were added, with the pipelines and the sources of `queued`.
+  // Draws the rectangles that were added, with the pipelines and the sources of `queued`.
   void DrawRects(const D3D12RenderTarget& destination, const QueuedTransfer& queued,
                  RootArguments& root);
   bool BindVertices();
@@ -61,7 +61,7 @@ class OwnershipTransfers {
   RenderTargetClears clears_;
   ui::d3d12::D3D12UploadBufferPool vertex_pool_;
 
-  // Only their storage outlives a call.
+  // These outlive a call only to keep their storage.
   ShaderViews views_;
   std::vector<QueuedTransfer> queue_;
   std::vector<D3D12_RECT> rects_;

@@ -25,7 +25,7 @@ class TextureDescriptors {
   std::optional<uint32_t> AllocateDescriptor();
   void ReleaseDescriptor(uint32_t index);
   D3D12_CPU_DESCRIPTOR_HANDLE GetDescriptorCpuHandle(uint32_t index) const;
-  // When all have been released.
+  // Called when all descriptors have been released.
   void ReleasePages();
 
  private:

@@ -44,7 +44,7 @@ enum class LoadShaderIndex : uint8_t {
   kNone = 35,
 };
 
-// Of one texture.
+// How the host keeps one texture.
 struct HostFormat {
   DXGI_FORMAT resource = DXGI_FORMAT_UNKNOWN;  // unknown: the host cannot have it
   DXGI_FORMAT unsigned_view = DXGI_FORMAT_UNKNOWN;

@@ -9,7 +9,7 @@ namespace {
 
 using Part = TextureCache::Part;
 
-// In the host's texels, inside of what the guest stores the level with.
+// Where a level lies, in the host's texels, inside the picture with which the guest stores it.
 D3D12_BOX BoxOf(const D3D12Texture& texture, uint32_t level, ResolutionScale scale) {
   const TextureKey& key = texture.key();
   const TextureFormatTraits& traits = GetTextureFormatTraits(key.format);

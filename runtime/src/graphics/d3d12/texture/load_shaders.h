@@ -28,7 +28,7 @@ struct LoadShaderInfo {
 
 std::span<const LoadShaderInfo> AllLoadShaders();
 
-// Their root constants.
+// The root constants of the load shaders.
 struct LoadConstants {
   uint32_t is_tiled : 1;
   uint32_t is_3d : 1;

@@ -134,7 +134,7 @@ void TextureLoader::Dispatch(const Job& job, const LoadPlan::StoredLevel& stored
   const TextureKey& key = job.texture.key();
   const texture_layout::GuestLevelLayout& guest = *stored.guest;
   const D3D12_SUBRESOURCE_FOOTPRINT& footprint = stored.footprint.Footprint;
-  // A view of scaled memory begins with the part.
+  // A view of scaled memory begins with the part, a view of the shared memory at address 0.
   const uint32_t part_start = key.scaled_resolve ? 0 : job.texture.RangeOf(stored.part).start;
   LoadConstants constants{
       .is_tiled = key.tiled,

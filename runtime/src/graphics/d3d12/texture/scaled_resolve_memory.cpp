@@ -115,7 +115,7 @@ bool ScaledResolveMemory::MakeCurrent(uint32_t start, uint32_t length,
   return true;
 }
 
-// Where two will do, the one in use stays: that saves a barrier.
+// Where two buffers show the range, the one in use stays: that saves a barrier.
 std::optional<uint32_t> ScaledResolveMemory::ChooseBuffer(uint64_t first, uint64_t last) const {
   if (last > first + 1) return std::nullopt;
   if (last == first && buffers_in_use_[first]) return buffers_in_use_[first];

@@ -36,7 +36,7 @@ class ScaledResolveMemory {
   void MarkUavWritten();
 
  private:
-  // Scaled bytes.
+  // A range in scaled bytes.
   struct Range {
     uint64_t start = 0;
     uint64_t length = 0;
@@ -46,7 +46,7 @@ class ScaledResolveMemory {
 
   // Nothing for a range that is empty or does not end in guest memory.
   std::optional<Range> Scale(uint32_t start, uint32_t length, uint32_t alignment_log2) const;
-  // The two that show a GiB; one and the same at the ends.
+  // The two buffers that show a GiB; one and the same at the ends.
   uint32_t LowerBuffer(uint64_t gibibyte) const;
   uint32_t UpperBuffer(uint64_t gibibyte) const;
   bool CreateBuffer(uint32_t index);

@@ -39,13 +39,13 @@ class D3D12Texture final : public TextureCache::Texture {
   ID3D12Resource* resource() const { return resource_.Get(); }
   const HostFormat& format() const { return format_; }
 
-  // Marks it as used, and queues the barrier if one is needed.
+  // Marks the texture as used, and queues the barrier if one is needed.
   void UseAs(D3D12_RESOURCE_STATES state, CommandRecorder& recorder);
 
   std::optional<uint32_t> FindDescriptor(const DescriptorKey& key) const;
   void AddDescriptor(const DescriptorKey& key, uint32_t index) { views_.emplace_back(key, index); }
 
-  // Of a 3D texture: the first slice, for shaders that read it as a 2D one.
+  // The first slice of a 3D texture, for shaders that read it as a 2D one.
   struct Wrapper {
     std::unique_ptr<D3D12Texture> texture;
     uint64_t failed_in_frame = 0;

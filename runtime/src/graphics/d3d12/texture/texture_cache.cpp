@@ -104,7 +104,8 @@ void D3D12TextureCache::RequestTextures(uint32_t used_mask) {
     for (Texture* any : {used.texture, used.texture_signed}) {
       if (!any) continue;
       auto& texture = static_cast<D3D12Texture&>(*any);
-      // Whether a shader will want it is not known yet, and no load can be recorded then.
+      // Whether a shader will want the 2D wrapper is not known yet, and when it is, no load can be
+      // recorded any more.
       if (used.key.is_3d()) GetOrCreate3DAs2DWrapper(texture);
       texture.UseAs(kShaderResource, command_processor_.recorder());
     }
@@ -202,14 +203,15 @@ bool D3D12TextureCache::UploadGuestTextureData(Texture& texture, Parts parts) {
   return loader_->Load(static_cast<D3D12Texture&>(texture), parts, ScaleOf(texture.key()));
 }
 
-// Current, and ready for shaders. One that has failed gets another try in the next frame, not with
-// every draw.
+// Answers the 2D wrapper, up to date and ready for shaders. One that has failed gets another try in
+// the next frame, not with every draw.
 D3D12Texture* D3D12TextureCache::GetOrCreate3DAs2DWrapper(D3D12Texture& texture) {
   auto& [wrapper, failed_in_frame] = texture.wrapper();
   const uint64_t frame = command_processor_.frame_current();
   if (!FLAGS(gpu_3d_to_2d_texture) || failed_in_frame == frame) return nullptr;
   if (!wrapper) {
-    // It stays a 3D texture to the guest, whose tiles are not those of a 2D one.
+    // The wrapper's key stays that of a 3D texture, because its tiles in guest memory are not those
+    // of a 2D one.
     TextureKey key = texture.key();
     key.depth_or_layers_minus_1 = 0;
     key.mip_max_level = 0;

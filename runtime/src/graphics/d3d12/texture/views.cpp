@@ -76,7 +76,7 @@ std::optional<uint32_t> D3D12TextureCache::FindDescriptor(
   const TextureBinding& bound = binding(shader_binding.fetch_constant);
   const DataDimension wanted = shader_binding.dimension;
   if (IsFlat(wanted) && bound.key.is_3d()) {
-    // Only then does a request keep the wrapper current.
+    // The wrapper is kept up to date only while this flag is set.
     if (!FLAGS(gpu_3d_to_2d_texture)) return std::nullopt;
     return FindOrCreateTextureDescriptor(bound, DataDimension::k2D, shader_binding.is_signed);
   }
@@ -101,7 +101,8 @@ uint32_t D3D12TextureCache::GetBindingBindlessSrvIndex(
       .value_or(TextureDescriptors::GetBindlessNullIndex(shader_binding.dimension));
 }
 
-// A resolve turns the same fetch constant into another texture, the scaled one.
+// What a fetch constant's descriptor depends on. The texture's key is a part of it: a resolve can
+// turn the same fetch constant into another texture, the scaled one.
 D3D12TextureCache::TextureSrvKey D3D12TextureCache::SrvKeyOf(uint32_t fetch_constant) const {
   const TextureBinding& bound = binding(fetch_constant);
   TextureSrvKey key{bound.key, bound.host_swizzle, bound.signs};

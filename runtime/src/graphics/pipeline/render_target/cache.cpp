@@ -33,7 +33,7 @@ uint32_t RenderTargetCache::ComputeRenderTargetHeight(uint32_t pitch_tiles,
 
 uint32_t RenderTargetCache::ColorResourceFormat(ColorTargetFormat format) const {
   if (!is_host_path()) {
-    // Only the layout matters.
+    // On the ROV path only the size of a sample matters.
     format = Is64Bpp(format) ? ColorTargetFormat::k_16_16_16_16 : ColorTargetFormat::k_8_8_8_8;
   } else if (format == ColorTargetFormat::k_8_8_8_8_GAMMA) {
     format = GammaRenderTargetResourceFormat();
@@ -165,7 +165,7 @@ void RenderTargetCache::DropUnownedRenderTargets() {
   const size_t dropped = std::erase_if(render_targets_, [&](const auto& entry) {
     return !entry.second || !is_named(entry.second->key());
   });
-  // A target stays bound after it has lost its tiles.
+  // A target stays bound after it has lost its tiles, so a dropped one may be among the bound ones.
   if (dropped) ForgetBoundRenderTargets();
 }
 

@@ -47,8 +47,8 @@ Packing PackingOf(ColorTargetFormat format) {
 
 }  // namespace
 
-InterlockColorPackInfo RenderTargetCache::ComputeInterlockColorPackInfo(ColorTargetFormat format,
-                                                                        uint32_t write_mask) {
+RovColorPackInfo RenderTargetCache::ComputeInterlockColorPackInfo(ColorTargetFormat format,
+                                                                  uint32_t write_mask) {
   const Packing packing = PackingOf(format);
   uint64_t kept = 0;
   bool writes = false;

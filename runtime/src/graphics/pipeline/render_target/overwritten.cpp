@@ -18,7 +18,7 @@ namespace {
 
 bool AllSamplesPass(const RegisterFile& regs, reg::DepthControl depth_control,
                     const Shader* pixel_shader) {
-  // Which face is seen is not known.
+  // Which face is seen is not known, so with two sets of stencil operations nothing is sure.
   if (depth_control.stencil_enable && depth_control.back_stencil_enable &&
       draw_util::IsPrimitivePolygonal(regs)) {
     return false;
@@ -27,7 +27,7 @@ bool AllSamplesPass(const RegisterFile& regs, reg::DepthControl depth_control,
          !regs.Get<reg::ColorControl>().AlphaAffectsCoverage() && !depth_control.tests();
 }
 
-// For draws whose samples all pass.
+// Whether nothing of the old depth and stencil is kept, when all samples of the draw pass.
 bool ReplacesDepthAndStencil(const RegisterFile& regs, reg::DepthControl control) {
   using enum xenos::StencilOp;
   return control.depth_test_enable && control.depth_write_enable && control.stencil_enable &&

@@ -29,7 +29,7 @@ class RenderTargetCache::DrawTargets {
   bool empty() const { return count_ == 0; }
   bool has_depth() const { return std::ranges::count(*this, kDepthSlot, &Target::slot) != 0; }
 
-  // Of two at one base, the first stays.
+  // Adds a target. Of two at one base, the first stays.
   void Add(uint32_t slot, RenderTargetKey key) {
     uint32_t place = 0;
     while (place < count_ && targets_[place].key.base_tile < key.base_tile) ++place;
@@ -38,8 +38,8 @@ class RenderTargetCache::DrawTargets {
     targets_[place] = {slot, key};
   }
 
-  // No target reaches into the next one. Since a draw covers the same rows of all, the one with the
-  // least room may limit the others too.
+  // Limits the height so that no target reaches into the next one. Since a draw covers the same
+  // rows of all, the one with the least room may limit the others too.
   void SetHeight(uint32_t tile_rows) {
     uint32_t most_tiles_at_64bpp = 2 * xenos::kEdramTileCount;
     if (FLAGS(mrt_edram_used_range_clamp_to_min)) {
@@ -98,7 +98,7 @@ bool RenderTargetCache::Update(bool is_rasterization_done,
   }
 
   if (!is_host_path()) {
-    TakeInterlockedTiles(targets);
+    TakeRovTiles(targets);
     return true;
   }
   if (!TakeHostTiles(targets)) return false;
@@ -161,7 +161,7 @@ RenderTargetCache::DrawTargets RenderTargetCache::PickTargets(RenderTargetKey su
 }
 
 // The interlock orders only what falls on the same pixel of the screen.
-void RenderTargetCache::TakeInterlockedTiles(const DrawTargets& targets) {
+void RenderTargetCache::TakeRovTiles(const DrawTargets& targets) {
   bool reinterprets = false;
   for (const DrawTargets::Target& target : targets) {
     ForEachUnwrappedRun(target.key.base_tile, target.length_tiles,

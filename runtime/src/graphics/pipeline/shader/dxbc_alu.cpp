@@ -61,7 +61,8 @@ void DxbcShaderTranslator::EmitCompare(const Reg& result, Comparison comparison,
   }
 }
 
-// Constants that are relative to a0 are other ones afterwards: this comes last in its operation.
+// Loads a0. This comes last in its operation, because constants that are relative to a0 are other
+// ones afterwards.
 void DxbcShaderTranslator::EmitAddressLoad(const Src& value, bool round) {
   const Reg& a0 = system_.address;
   if (round) a_.EmitAdd(a0, value, 0.5f);
@@ -74,7 +75,8 @@ void DxbcShaderTranslator::EmitAddressLoad(const Src& value, bool round) {
 void DxbcShaderTranslator::EmitConditionalPixelKill(const Src& condition, uint8_t pending_eM) {
   if (!is_pixel_shader()) return;
   a_.EmitIfNz(condition);
-  // What the pixel has exported counts, and it can store nothing after the discard.
+  // The pixel's exports so far still count. They are stored here, because a discarded pixel can
+  // store nothing.
   EmitMemoryExport(pending_eM);
   a_.EmitDiscardNz(UINT32_MAX);
   if (configuration_.rov_edram) a_.EmitMov(system_.rov_state.x(), 0);

@@ -168,7 +168,8 @@ DxbcSrcOperand DxbcShaderTranslator::EmitAluVectorOp(const UcodeAluInfo& alu, ui
   return v;
 }
 
-// The host's dot products know neither the rule of zero nor this order of the sum.
+// A dot product is made of single steps: the host's own know neither the guest's rule of zero nor
+// the order of its sum.
 void DxbcShaderTranslator::EmitDotProduct(uint32_t count, const Src& a, const Src& b,
                                           uint32_t same_components) {
   const Reg& v = system_.scratch;
@@ -241,7 +242,7 @@ void DxbcShaderTranslator::EmitPredicatePush(Comparison comparison, bool has_val
   a_.EmitAdd(v.x(), v.x(), 1.0f);
 }
 
-// Any component that passes kills.
+// Kills the pixel when any component passes.
 void DxbcShaderTranslator::EmitVectorKill(Comparison comparison, const Src& a, const Src& b,
                                           uint8_t pending_eM) {
   const Reg& v = system_.scratch;

@@ -360,7 +360,7 @@ dxbc::ResourceDefinition DxbcBindings::Describe(const ConstantRegisterMap& const
 }
 
 void DxbcBindings::Declare(DxbcCodeWriter& a, const ConstantRegisterMap& constants) const {
-  // Those that are read most come first: a driver may keep them closest.
+  // The buffers that are read most are declared first: a driver may keep them closest.
   using enum CbufferRegister;
   for (const CbufferRegister buffer : {kFloatConstants, kSystemConstants, kFetchConstants,
                                        kDescriptorIndices, kBoolLoopConstants}) {

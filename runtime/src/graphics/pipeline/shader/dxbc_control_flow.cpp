@@ -24,7 +24,7 @@ ZUB_DECLARE_BOOL(dxbc_switch);
 namespace zub::graphics {
 namespace {
 
-// This maker's drivers do not cope with the switch.
+// The vendor whose drivers do not cope with a program in a switch.
 constexpr uint32_t kVendorWithoutSwitch = 0x8086;
 
 constexpr uint32_t kNoLabel = UINT32_MAX;
@@ -66,7 +66,7 @@ void DxbcShaderTranslator::EmitProgramStart() {
   }
 }
 
-// A break would only leave the switch.
+// Ends the program. In the form with a switch, a break would only leave that.
 void DxbcShaderTranslator::EmitProgramExit() {
   uses_switch_ ? EmitDispatch(kNoLabel) : a_.EmitBreak();
 }
@@ -143,7 +143,7 @@ void DxbcShaderTranslator::OnLabel(uint32_t cf_index) {
   if (cf_index == 0) return;
   CloseExecConditions();
   if (uses_switch_) {
-    // One case cannot run into the next.
+    // One case cannot run into the next, so the code before it jumps there.
     EmitDispatch(cf_index);
     a_.EmitBreak();
     a_.EmitCase(cf_index);
@@ -223,7 +223,7 @@ void DxbcShaderTranslator::OnJump(const UcodeJumpInfo& jump) {
   EmitJumpToLabel(jump.target_address);
 }
 
-// Any alloc ends the export that is under way.
+// Any alloc instruction ends the memory export that is under way.
 void DxbcShaderTranslator::OnAlloc(const UcodeAllocInfo& alloc, uint8_t pending_eM) {
   const bool begins_export =
       alloc.alloc_type == AllocType::kMemory && current_shader().memexport_eM_written();

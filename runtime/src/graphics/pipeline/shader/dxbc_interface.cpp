@@ -47,7 +47,7 @@ ProgramType DxbcShaderTranslator::GetProgramType() const {
                                                                           : ProgramType::kVertex;
 }
 
-// Which is the number of the interpolator's register.
+// How many interpolators come before this one, which is the number of its register.
 uint32_t DxbcShaderTranslator::CountInterpolatorsBelow(uint32_t interpolator) const {
   return std::popcount(interface_.interpolator_mask & ((1u << interpolator) - 1));
 }

@@ -227,7 +227,7 @@ void DxbcShaderTranslator::EmitExportStore(uint32_t eM, const Src& size_log2, co
   const DxbcScratch t(temps_);
   const Reg address = t.x();
 
-  // Only if it lies in the stream, and was written on the path that was taken.
+  // An element is stored only if it lies in the stream, and was written on the path that was taken.
   a_.EmitUBfe(t["xy"], kIndexWidth, 0, stream["yw"]);
   if (eM) a_.EmitIAdd(t.x(), t.x(), eM);
   a_.EmitILt(t.y(), t.x(), t.y());

@@ -6,7 +6,8 @@ namespace zub::graphics {
 
 using dxbc::kAllComponents;
 
-// The host would not do it by itself for a shader that may discard, as any with an alpha test may.
+// Whether the shader asks for tests before it runs. The host would not do that by itself for a
+// shader that may discard, as any with an alpha test may.
 bool DxbcShaderTranslator::IsEarlyDepthStencilForced() const {
   const Shader& shader = current_shader();
   return is_pixel_shader() &&

@@ -36,7 +36,7 @@ bool DxbcShaderTranslator::TranslateAnalyzedShader(Shader::Translation& translat
   translation.errors_ = std::move(errors_);
   translation.is_valid_ = std::ranges::none_of(translation.errors_, &TranslationError::is_fatal);
   AfterTranslation();
-  // Last, for the threads that wait for it.
+  // Set last, because other threads take it as the sign that everything is in place.
   translation.is_translated_.store(true, std::memory_order_release);
   return translation.is_valid_;
 }

@@ -36,7 +36,7 @@ void DxbcShaderTranslator::EmitRovPrologue() {
   a_.EmitUBfe(coverage, 1, 3, dxbc::kInputCoverage);
   a_.EmitBfi(coverage, 31, 1, coverage, dxbc::kInputCoverage);
   a_.EmitEndIf();
-  // For a pixel that returns early.
+  // The coverage of a pixel that returns early.
   a_.EmitMov(dxbc::kOutputCoverage, 0);
 }
 
@@ -153,7 +153,7 @@ DxbcRegister DxbcShaderTranslator::RovBlendControl(uint32_t target) {
   return bindings_.System(&Sys::yv_edram_rt_blend_factors_ops)[target];
 }
 
-// To the range of the target's format, which is NaN where there is none.
+// Clamps a colour to the range of the target's format, which is NaN where the format has none.
 void DxbcShaderTranslator::EmitRovClamp(uint32_t target, const Reg& value) {
   const Reg range = bindings_.System(&Sys::yv_edram_rt_clamp, target);
   a_.EmitMax(value, value, range["xxxy"]);
@@ -178,7 +178,7 @@ void DxbcShaderTranslator::EmitRovColorTarget(uint32_t target) {
   const DxbcScratch packed(temps_);
   const DxbcScratch t(temps_);
 
-  // Unless the draw keeps every bit of it, or the shader has not written it.
+  // The target is written unless the draw keeps every bit of it, or the shader has not written it.
   a_.EmitAnd(t.x(), keep.x(), keep.y());
   a_.EmitNot(t.x(), t.x());
   a_.EmitMovc(t.x(), t.x(), s.x(), 0);
@@ -228,7 +228,7 @@ void DxbcShaderTranslator::EmitRovColorSample(uint32_t target, const Reg& packed
   const Reg high_address = t.w();
   a_.EmitIAdd(high_address, address, 1);
 
-  // What is there matters if bits of it are kept, or if it is blended with.
+  // The stored colour has to be loaded if bits of it are kept, or if it is blended with.
   a_.EmitOr(t.z(), keep.x(), keep.y());
   a_.EmitMovc(t.z(), t.z(), 0, RovBlendControl(target));
   a_.EmitINe(t.z(), t.z(), kNoBlending);

@@ -69,7 +69,7 @@ void DxbcShaderTranslator::OnTextureFetch(const UcodeTextureFetchInfo& instructi
   StoreGuestResult(instruction.result, value);
 }
 
-// Those that the result uses and the host can give.
+// The channels that the result uses and the host can give.
 uint32_t DxbcShaderTranslator::GetProducedChannels(const UcodeTextureFetchInfo& instruction) {
   const uint32_t channels = instruction.GetNonZeroResultComponents();
   if (!channels) return 0;
@@ -132,7 +132,7 @@ DxbcRegister DxbcShaderTranslator::TextureSignsWord(const TextureFetch& fetch) {
   return bindings_.System(&Sys::yv_texture_swizzled_signs, word / 4)[word % 4];
 }
 
-// Only along the axes on which texels and normalised coordinates meet.
+// Loads the texture's size, only along the axes on which texels and normalised coordinates meet.
 void DxbcShaderTranslator::EmitTextureSize(const TextureFetch& fetch) {
   const bool in_texels = fetch.instruction.unnormalized_coordinates;
   uint32_t axes = 0;

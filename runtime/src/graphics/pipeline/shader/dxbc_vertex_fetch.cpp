@@ -15,7 +15,8 @@ constexpr uint32_t kAddressMask = ~3u;
 constexpr uint32_t kEndianWord = 1;
 constexpr uint32_t kEndianMask = 3;
 
-// For each component of `bits` - `fewer_bits` bits, `numerator` over its largest number.
+// Factors that normalise components: `numerator` over the largest number of `bits` - `fewer_bits`
+// bits.
 std::array<float, 4> DivideByLargest(double numerator, const std::array<uint32_t, 4>& bits,
                                      uint32_t fewer_bits) {
   std::array<float, 4> factors{};
@@ -31,7 +32,8 @@ void DxbcShaderTranslator::OnVertexFetch(const UcodeVertexFetchInfo& fetch) {
   SetSourceMapText(fetch);
   UpdateInstructionPredicate(fetch.is_predicated, fetch.predicate_condition);
 
-  // Mini fetches may follow, even when this one reads nothing.
+  // The address is always found, even when this fetch reads nothing: mini fetches that use it may
+  // follow.
   if (!fetch.is_mini_fetch) EmitVertexAddress(fetch);
   const uint32_t used = fetch.result.GetUsedResultChannels();
   const uint32_t words = GetVertexFormatUsedWordMask(fetch.format, used);

@@ -9,7 +9,7 @@ namespace {
 
 using Sys = SystemConstants;
 
-// Tells the geometry shader to take the draw's own size.
+// A point size that tells the geometry shader to take the draw's own.
 constexpr float kNoPointSize = -1.0f;
 
 }  // namespace
@@ -128,7 +128,7 @@ void DxbcShaderTranslator::EmitVertexShaderEpilogue() {
     a_.EmitDp4(distance(i), position, bindings_.System(&Sys::yv_user_clip_planes, i));
   }
 
-  // What the host's viewport cannot do of the guest's.
+  // The part of the guest's viewport transform that the host's viewport cannot do.
   a_.EmitMul(position["xyz"], position, bindings_.System(&Sys::yv_ndc_scale));
   a_.EmitMad(position["xyz"], bindings_.System(&Sys::yv_ndc_offset), position.w(), position);
 

@@ -71,7 +71,7 @@ void TextureCache::OnSubmissionBegin(uint64_t submission) {
   submission_millis_ = thread::TickCountMillis();
 }
 
-// What could not be made or loaded gets another try in each frame.
+// Textures that could not be made or loaded get another try in each frame.
 void TextureCache::OnFrameBegin() { ResetBindings(); }
 
 void TextureCache::OnSubmissionCompleted(uint64_t completed_submission) {
@@ -107,7 +107,7 @@ void TextureCache::ResetBindings() {
 }
 
 void TextureCache::RequestTextures(uint32_t used_mask) {
-  // Which bindings it concerns is not known: their textures are looked up and asked again.
+  // Which bindings use an outdated texture is not known, so all are looked up again.
   if (has_outdated_texture_ && has_outdated_texture_.exchange(false)) ResetBindings();
 
   uint32_t changed_mask = 0;
@@ -245,8 +245,8 @@ bool TextureCache::ExecuteLoadRequest(const TextureLoadRequest& request) {
 void TextureCache::MarkRangeAsResolved(uint32_t start, uint32_t length) {
   if (!length) return;
   const ByteRange range = ClampToMemory(start % SharedMemory::kBufferSize, length);
-  // Marked last, and at once: pages that the host refuses to watch are reported as written by the
-  // CPU, and then a guest may really write.
+  // The pages are marked last, and under the same lock: those that the host refuses to watch are
+  // reported as written by the CPU, and after that a guest may really write.
   const GlobalLock lock = AcquireGlobalMutex();
   shared_memory_.RangeWrittenByGpu(range.start, range.length);
   if (scaled_pages_) scaled_pages_->Mark(range);

@@ -38,12 +38,13 @@ bool ScaledResolvePages::HasAny(SharedMemory::ByteRange range) const {
 void ScaledResolvePages::ScaledResolveGlobalWatchCallback(GlobalLock&, void* context,
                                                           uint32_t first, uint32_t last,
                                                           bool invalidated_by_gpu) {
-  if (invalidated_by_gpu) return;  // that is the resolve itself
+  if (invalidated_by_gpu) return;  // the resolve itself has written the pages
   PageBitmap& pages = static_cast<ScaledResolvePages*>(context)->pages_;
   const uint32_t end = last + 1;
   pages.Assign(PagesBetween(first, end), false);
   if (FLAGS(pre_mask_resolve_l2_block)) return;
-  // Without it the blocks that were not written lose their marks too, to the ends of their groups.
+  // Without that flag, blocks that were not written lose their marks too, to the ends of their
+  // groups.
   pages.Assign(PagesBetween(RoundDown(first, kGroupSize), RoundDown(first, kBlockSize)), false);
   pages.Assign(PagesBetween(RoundUp(end, kBlockSize), RoundUp(end, kGroupSize)), false);
 }

@@ -15,7 +15,7 @@ class ScaledResolvePages {
   explicit ScaledResolvePages(SharedMemory& shared_memory);
   ~ScaledResolvePages();
 
-  // Of ranges that are not empty and lie in physical memory.
+  // Both take ranges that are not empty and lie in physical memory.
   void Mark(SharedMemory::ByteRange range);
   bool HasAny(SharedMemory::ByteRange range) const;
 

@@ -39,7 +39,7 @@ enum class RenderTargetPath : uint32_t {
 };
 
 // How such a pixel shader stores a colour.
-struct InterlockColorPackInfo {
+struct RovColorPackInfo {
   std::array<float, 4> clamp;         // colour low, alpha low, colour high, alpha high; NaN: none
   std::array<uint32_t, 2> keep_mask;  // the bits of the two words that stay
 };
@@ -70,7 +70,8 @@ class RenderTargetCache {
     uint32_t start_tile;
     uint32_t end_tile;
     RenderTarget* source;
-    // Its depth is taken where the source has the same for the guest. It may be the destination.
+    // A target with more precise depth, which is taken where the source has the same for the guest.
+    // It may be the destination.
     RenderTarget* host_depth_source;
   };
 
@@ -98,13 +99,13 @@ class RenderTargetCache {
   virtual ~RenderTargetCache() = default;
 
   // `write_mask` has red in bit 0.
-  static InterlockColorPackInfo ComputeInterlockColorPackInfo(xenos::ColorTargetFormat format,
-                                                              uint32_t write_mask);
+  static RovColorPackInfo ComputeInterlockColorPackInfo(xenos::ColorTargetFormat format,
+                                                        uint32_t write_mask);
 
   virtual RenderTargetPath RenderTargetPathInUse() const = 0;
   ResolutionScale draw_resolution_scale() const { return scale_; }
 
-  // Before every draw. False: it cannot be done. Only colour needs a pixel shader.
+  // Called before every draw. False when the draw cannot be done. Only colour needs a pixel shader.
   virtual bool Update(bool is_rasterization_done, reg::DepthControl normalized_depth_control,
                       uint32_t normalized_color_mask, const Shader& vertex_shader,
                       const Shader* pixel_shader);
@@ -114,10 +115,11 @@ class RenderTargetCache {
   uint32_t GetBoundHostRenderTargets(std::array<uint32_t, kSlotCount>* formats = nullptr) const;
   void InvalidateBoundRenderTargets() { bound_valid_ = false; }
 
-  // When the GPU has finished with them.
+  // Called when the GPU has finished with those targets.
   void DropUnownedRenderTargets();
 
-  // In guest pixels: as many rows as the EDRAM and a host texture have room for.
+  // A render target's height in guest pixels: as many rows as the EDRAM and a host texture have
+  // room for.
   uint32_t ComputeRenderTargetHeight(uint32_t pitch_tiles, xenos::MsaaSamples msaa) const;
 
   void CollectResolveSpanOwners(TileSpan span, std::vector<ResolveSpanOwner>& owners) const;
@@ -134,7 +136,7 @@ class RenderTargetCache {
   // Whether a host target of the format holds more precise depth than the guest's.
   virtual bool HostDepthEncodingDiffers(xenos::DepthRenderTargetFormat format) const = 0;
   virtual void RequestInterlockBarrier() {}
-  // Whether the GPU has written there what guest memory may not have.
+  // Whether the GPU has written to the range what guest memory may not have.
   virtual bool IsNewerOnGpu(uint32_t /*address*/, uint32_t /*length*/) const { return false; }
 
   const RegisterFile& register_file() const { return register_file_; }
@@ -176,7 +178,7 @@ class RenderTargetCache {
   std::optional<RenderTargetKey> ReadSurface(reg::SurfaceInfo info) const;
   DrawTargets PickTargets(RenderTargetKey surface, reg::DepthControl depth_control,
                           uint32_t color_mask) const;
-  void TakeInterlockedTiles(const DrawTargets& targets);
+  void TakeRovTiles(const DrawTargets& targets);
   bool TakeHostTiles(const DrawTargets& targets);
   bool BoundSetServes(RenderTargetKey surface) const;
   void ForgetBoundRenderTargets();
@@ -193,7 +195,8 @@ class RenderTargetCache {
   TileOwnership ownership_;
 
   std::array<Destination, kSlotCount> last_used_;
-  // Outlives draws that use fewer slots, which spares pipelines and bindings.
+  // The bound targets. They outlive draws that use fewer slots, which spares pipelines and
+  // bindings.
   Slots bound_{};
   bool bound_valid_ = false;
 };

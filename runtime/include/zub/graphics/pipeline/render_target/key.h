@@ -39,7 +39,7 @@ struct RenderTargetKey {
 
   SampleFormat sample_format() const { return {depth != 0, format}; }
   bool is_64bpp() const { return sample_format().is_64bpp(); }
-  // How many tiles a row really takes.
+  // How many tiles a row takes: twice the pitch when samples have 64 bits.
   uint32_t row_tiles() const { return pitch_tiles << is_64bpp(); }
   uint32_t width() const { return pitch_tiles * TileWidthPixels(msaa); }
 

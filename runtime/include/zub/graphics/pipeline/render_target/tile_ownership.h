@@ -29,12 +29,13 @@ class TileOwnership {
  public:
   TileOwnership() { Reset(); }
 
-  // One owner, or none, for all tiles.
+  // Gives all tiles to one owner, or to none.
   void Reset(RenderTargetKey owner = {}) { ranges_.assign(1, {0, xenos::kEdramTileCount, owner}); }
 
   std::span<const OwnedTileRange> ranges() const { return ranges_; }
 
-  // Those that have tiles from `start` to before `end`. The first and the last may reach further.
+  // The ranges that have tiles from `start` to before `end`. The first and the last may reach
+  // further.
   std::span<const OwnedTileRange> RangesIn(uint32_t start, uint32_t end) const;
 
   void Assign(uint32_t start, uint32_t end, RenderTargetKey owner, bool keeps_host_depth);

@@ -28,7 +28,7 @@ class RectList {
   size_t size_ = 0;
 };
 
-// In the guest's pixels.
+// A rectangle in the guest's pixels.
 struct PixelRect {
   uint32_t right() const { return x + width; }
   uint32_t bottom() const { return y + height; }
@@ -42,7 +42,7 @@ struct PixelRect {
   uint32_t height;
 };
 
-// What is left above the cutout, left of it, right of it and below it.
+// What is left of `rect` above the cutout, left of it, right of it and below it.
 RectList<PixelRect, 4> SubtractRect(const PixelRect& rect, const PixelRect& cutout);
 
 // The pixels of a target in the tiles from `first_tile` to before `end_tile`, without the cutout.
@@ -89,7 +89,7 @@ struct HostDepthStoreDispatch {
   uint32_t groups_y;
 };
 
-// Of a rectangle in multiples of eight pixels.
+// The dispatch for a rectangle in multiples of eight pixels.
 HostDepthStoreDispatch ComputeHostDepthStoreDispatch(const PixelRect& rect, xenos::MsaaSamples msaa,
                                                      ResolutionScale scale);
 

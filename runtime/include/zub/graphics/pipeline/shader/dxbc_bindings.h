@@ -22,8 +22,8 @@ class DxbcBindings {
 
   bool bindless() const { return bindless_; }
 
-  // The variable's components from x on, the last one repeated. `row` is for those that fill
-  // several.
+  // The variable's components from x on, the last one repeated. `row` is for variables that fill
+  // several registers.
   template <class T>
   DxbcRegister System(T SystemConstants::*variable, uint32_t row = 0) {
     static constexpr SystemConstants kLayout{};
@@ -35,7 +35,7 @@ class DxbcBindings {
   DxbcRegister FloatConstant(DxbcOperandIndex row);
   DxbcRegister BoolConstantWord(uint32_t constant);
   DxbcRegister LoopConstant(uint32_t constant);
-  // Of the block that the vertex and the texture fetch constants share.
+  // A word of the block that the vertex and the texture fetch constants share.
   DxbcRegister FetchConstantWord(uint32_t word);
 
   DxbcRegister SharedMemorySrv();
@@ -49,11 +49,12 @@ class DxbcBindings {
                                   xenos::TextureFilter min_filter, xenos::TextureFilter mip_filter,
                                   xenos::AnisoFilter aniso_filter);
 
-  // Without bindless resources.
+  // These two are for translations without bindless resources.
   DxbcRegister Texture(uint32_t binding);
   DxbcRegister Sampler(uint32_t binding) const { return dxbc::Sampler(binding, binding); }
 
-  // With them, a binding is an index into a heap, which has to be brought into a temporary.
+  // With bindless resources, a binding is an index into a heap, which has to be brought into a
+  // temporary.
   DxbcRegister TextureDescriptorIndex(uint32_t binding);
   DxbcRegister SamplerDescriptorIndex(uint32_t binding);
   DxbcRegister BindlessTexture(uint32_t binding, const DxbcRegister& descriptor_index);
@@ -62,7 +63,7 @@ class DxbcBindings {
   const std::vector<DxbcShader::TextureBinding>& textures() const { return textures_; }
   const std::vector<DxbcShader::SamplerBinding>& samplers() const { return samplers_; }
 
-  // The names in the result are this object's.
+  // The names in the result last as long as this object.
   dxbc::ResourceDefinition Describe(const ConstantRegisterMap& constants) const;
   void Declare(DxbcCodeWriter& a, const ConstantRegisterMap& constants) const;
   uint64_t GetFeatureFlags(dxbc::ProgramType type) const;
@@ -89,12 +90,12 @@ class DxbcBindings {
 
   bool bindless_;
 
-  // An entry's place is the id of its range.
+  // In these lists an entry's place is the id of its range.
   std::vector<CbufferRegister> cbuffers_{CbufferRegister::kSystemConstants};
   std::vector<Srv> srvs_;
   std::vector<uint32_t> uav_registers_;
 
-  // By a variable's first word.
+  // Which variables the shader reads, by their first word.
   std::bitset<sizeof(SystemConstants) / sizeof(uint32_t)> system_constants_used_;
 
   std::vector<DxbcShader::TextureBinding> textures_;

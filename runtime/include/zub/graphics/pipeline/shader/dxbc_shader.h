@@ -50,7 +50,7 @@ class DxbcShader : public Shader {
   const std::vector<SamplerBinding>& host_sampler_bindings() const { return bindings().samplers; }
   uint32_t used_texture_mask() const { return bindings().used_texture_mask; }
 
-  // The first call counts; the others return when it is through.
+  // Only the first call stores the bindings. Others return when it is through.
   void PublishBindings(const std::vector<TextureBinding>& textures,
                        const std::vector<SamplerBinding>& samplers);
 

@@ -46,7 +46,7 @@ class DxbcShaderTranslator {
     ResolutionScale scale;
     bool force_source_map = false;
 
-    // As a mask of the components x and y.
+    // The axes that are scaled, as a mask of the components x and y.
     uint32_t scaled_axes() const { return (scale.x > 1) | (scale.y > 1) << 1; }
   };
 
@@ -91,7 +91,7 @@ class DxbcShaderTranslator {
   // Three colours of `color_bits` each, and alpha in the rest of the word.
   static void EmitDecodeUnorm(DxbcCodeWriter& a, const Reg& color, const DxbcSrcOperand& word,
                               uint32_t color_bits);
-  // One component above the other, from the lowest bit of x on. A width of 0 ends them.
+  // Packs one component above the other, from the lowest bit of x on. A width of 0 ends the list.
   static void EmitPackComponents(DxbcCodeWriter& a, const Reg& element,
                                  const std::array<uint32_t, 4>& widths);
 
@@ -111,7 +111,7 @@ class DxbcShaderTranslator {
     bool control_point_index_used = false;
   };
 
-  // Those that a shader has no need for stay null.
+  // Temporaries that a shader has no need for stay null.
   struct SystemTemps {
     Reg position;
     Reg point;  // size, edge flag, kill
@@ -159,7 +159,7 @@ class DxbcShaderTranslator {
   const Shader& current_shader() const { return current_translation_->shader(); }
   bool is_vertex_shader() const { return current_shader().type() == xenos::ShaderType::kVertex; }
   bool is_pixel_shader() const { return !is_vertex_shader(); }
-  // The translation goes on; after a fatal error it will not be valid.
+  // Notes an error. The translation goes on; after a fatal error it will not be valid.
   void EmitTranslationError(std::string_view message, bool is_fatal);
   void TranslateControlFlow();
   void DispatchControlFlowInstruction(UcodeControlFlowInstruction instruction);

@@ -48,7 +48,7 @@ struct ConstantRegisterMap {
 
 class Shader {
  public:
-  // The binary file's and the disassembly's. Empty for a file that there is none of.
+  // The paths of the binary file and of the disassembly. Empty for a file that was not written.
   using DumpPaths = std::pair<std::filesystem::path, std::filesystem::path>;
 
   class Translation {
@@ -59,7 +59,7 @@ class Shader {
 
     Shader& shader() const { return shader_; }
     uint64_t modification() const { return modification_; }
-    // Any thread may ask; the answer "yes" means that the translator has left everything here.
+    // Any thread may ask. When true, all results of the translation are in place.
     bool is_translated() const { return is_translated_.load(std::memory_order_acquire); }
     bool is_valid() const { return is_valid_; }
     const std::vector<TranslationError>& errors() const { return errors_; }
@@ -122,7 +122,7 @@ class Shader {
   // How many of an exec's instructions the microcode holds: all, unless it is damaged.
   uint32_t CountPresentInstructions(const UcodeExecInfo& exec) const;
 
-  // Does its work the first time only. `disassembly` is scratch space.
+  // Analyses the microcode, the first time only. `disassembly` is scratch space.
   void AnalyzeUcode(TextBuffer& disassembly);
   bool is_ucode_analyzed() const { return is_ucode_analyzed_.load(std::memory_order_acquire); }
 
@@ -169,7 +169,7 @@ class Shader {
   Translation* FindOrAddTranslation(uint64_t modification, bool* is_new = nullptr);
   void RemoveTranslation(uint64_t modification) { translations_.erase(modification); }
 
-  // The generation of the storage file that has the microcode.
+  // The generation of the storage file that has the microcode: it is stored once in each.
   uint32_t ucode_storage_index() const { return ucode_storage_index_; }
   void set_ucode_storage_index(uint32_t index) { ucode_storage_index_ = index; }
 

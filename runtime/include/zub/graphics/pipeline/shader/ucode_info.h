@@ -109,7 +109,7 @@ struct UcodeExecInfo : UcodeCondition {
   bool is_yield = false;
   uint32_t sequence = 0;
 
-  // Of the exec's i-th instruction.
+  // What the exec says of its i-th instruction.
   bool is_fetch(uint32_t i) const { return sequence >> 2 * i & 1; }
   bool is_serialized(uint32_t i) const { return sequence >> 2 * i & 2; }
 
@@ -120,7 +120,7 @@ struct UcodeLoopStartInfo {
   uint32_t index = 0;
   uint32_t loop_constant_index = 0;
   bool is_repeat = false;          // aL stays that of the enclosing loop
-  uint32_t loop_body_address = 0;  // where the body is over
+  uint32_t loop_body_address = 0;  // of what follows the body
 
   void Disassemble(TextBuffer& out) const;
 };
@@ -130,7 +130,7 @@ struct UcodeLoopEndInfo {
   bool is_predicated_break = false;
   bool condition = false;
   uint32_t loop_constant_index = 0;
-  uint32_t loop_body_address = 0;  // where the body begins
+  uint32_t loop_body_address = 0;  // of the body's start
 
   void Disassemble(TextBuffer& out) const;
 };
@@ -242,9 +242,9 @@ struct UcodeAluInfo {
   // The half is encoded as an assembler encodes one that the text leaves out.
   bool IsVectorOpDefaultNop() const;
   bool IsScalarOpDefaultNop() const;
-  // The instruction has no effect, however it is encoded.
+  // Whether the instruction has no effect, however it is encoded.
   bool IsNop() const;
-  // AluChangedState bits of both halves.
+  // What both halves change, as AluChangedState bits.
   uint32_t GetChangedState() const;
   // The float constant that describes the stream, if this is the one instruction with which guests
   // compute an export address: mad eA, index, (0, 1, 0, 0), constant.
@@ -256,7 +256,7 @@ struct UcodeAluInfo {
 UcodeExecInfo ParseControlFlowExec(UcodeControlFlowInstruction instruction, uint32_t index);
 UcodeExecInfo ParseControlFlowCondExec(UcodeControlFlowInstruction instruction, uint32_t index);
 UcodeExecInfo ParseControlFlowCondExecPred(UcodeControlFlowInstruction instruction, uint32_t index);
-// Whichever of those three the opcode asks for.
+// Parses whichever of those three kinds of exec the opcode names.
 UcodeExecInfo ParseControlFlowAnyExec(UcodeControlFlowInstruction instruction, uint32_t index);
 UcodeLoopStartInfo ParseControlFlowLoopStart(UcodeControlFlowInstruction instruction,
                                              uint32_t index);

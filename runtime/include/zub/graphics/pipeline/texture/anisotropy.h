@@ -12,7 +12,7 @@ struct GuestFiltering {
   bool has_mips;
 };
 
-// It is for surfaces, not for tables and pictures that are read texel by texel.
+// The wish is for surfaces, not for tables and pictures that are read texel by texel.
 inline xenos::AnisoFilter ChooseAnisotropy(const GuestFiltering& guest) {
   using enum xenos::TextureFilter;
   const bool is_surface =

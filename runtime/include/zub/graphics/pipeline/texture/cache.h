@@ -56,24 +56,25 @@ class TextureCache {
 
     const TextureKey& key() const { return key_; }
     const texture_layout::GuestTextureLayout& guest_layout() const { return guest_layout_; }
-    // Empty for a part that the texture does not have.
+    // The guest memory of a part. Empty for one that the texture does not have.
     SharedMemory::ByteRange RangeOf(Part part) const;
 
-    // Whenever commands for it are recorded.
+    // Called whenever commands for the texture are recorded.
     void MarkAsUsed();
     void LogAction(std::string_view action) const { key_.LogAction(action, &guest_layout_); }
 
    protected:
-    // Without `track_usage` the memory limits leave it to whoever owns it.
+    // Without `track_usage` the memory limits never evict the texture: its owner decides.
     Texture(TextureCache& cache, const TextureKey& key, uint64_t host_memory_usage,
             bool track_usage);
 
    private:
     friend class TextureCache;
 
-    // They count as loaded from now on, and are watched: a write during their load is not missed.
+    // Takes the parts that have to be loaded. They count as loaded from now on, and are watched, so
+    // that a write during the load is not missed.
     Parts TakeOutdatedParts();
-    // After a load that failed.
+    // Called after a load that failed.
     void MakeOutdated(Parts parts);
     static void WatchCallback(GlobalLock& lock, void* texture, uint64_t part, uint64_t, bool);
 
@@ -111,7 +112,7 @@ class TextureCache {
 
   virtual ~TextureCache();
 
-  // False when a flag asks for more than the largest scale, which is taken instead.
+  // Reads the scale. False when a flag asks for more than the largest one, which is taken instead.
   static bool ReadDrawResolutionScaleFlags(ResolutionScale& scale);
   static BindingInfo BindingInfoFromFetchConstant(const xenos::TextureFetchConstant& fetch);
 
@@ -133,7 +134,7 @@ class TextureCache {
 
   // Resolves
 
-  // For every range that one writes.
+  // Called for every range that a resolve writes.
   void MarkRangeAsResolved(uint32_t start, uint32_t length);
   bool IsRangeScaledResolved(uint32_t start, uint32_t length) const;
   virtual bool EnsureScaledResolveMemoryCommitted(uint32_t start, uint32_t length,
@@ -143,15 +144,16 @@ class TextureCache {
   TextureCache(const RegisterFile& registers, SharedMemory& shared_memory, ResolutionScale scale);
 
   const RegisterFile& registers() const { return registers_; }
-  // Of the host's texture against the guest's.
+  // How much larger the host's texture is than the guest's.
   ResolutionScale ScaleOf(const TextureKey& key) const {
     return key.scaled_resolve ? scale_ : ResolutionScale{};
   }
 
-  // Null when the host cannot have it.
+  // Null when the host cannot have the texture.
   Texture* FindOrCreateTexture(TextureKey key);
   bool LoadTextureData(Texture& texture);
-  // For the back end's destructor, which its textures must not outlive. Tells it nothing.
+  // Called by the back end's destructor, which its textures must not outlive. The back end is told
+  // nothing.
   void DestroyAllTextures();
 
   virtual bool HasSeparateSignedFormat(const TextureKey& key) const = 0;
@@ -160,7 +162,7 @@ class TextureCache {
   virtual uint32_t MaxHostWidthHeight(xenos::DataDimension dimension) const = 0;
   virtual uint32_t MaxHostDepthOrArraySize(xenos::DataDimension dimension) const = 0;
   virtual std::unique_ptr<Texture> CreateHostTexture(const TextureKey& key) = 0;
-  // From the shared memory, or from scaled memory, where the parts are by now.
+  // Loads parts from the shared memory, or from scaled memory, where they are by now.
   virtual bool UploadGuestTextureData(Texture& texture, Parts parts) = 0;
   virtual void OnBindingsChanged(uint32_t changed_mask) = 0;
 
@@ -170,7 +172,7 @@ class TextureCache {
     Parts parts;
   };
 
-  // Whether the back end has to hear of it.
+  // Brings a binding up to date. True when the back end has to hear of the change.
   bool UpdateBinding(uint32_t fetch_constant);
   Texture* FindAndQueueTexture(const TextureKey& key);
   void LoadQueuedTextures();
@@ -196,7 +198,7 @@ class TextureCache {
   uint64_t submission_millis_ = 0;
   std::unordered_map<TextureKey, std::unique_ptr<Texture>, TextureKey::Hash> textures_;
 
-  // Kept for their memory.
+  // These lists outlive a call only to keep their storage.
   std::vector<TextureLoadRequest> load_requests_;
   std::vector<SharedMemory::ByteRange> load_ranges_;
 };

@@ -29,10 +29,12 @@ struct TextureKey {
   uint32_t mip_max_level : 4;
   xenos::TextureFormat format : 6;  // never one that only reads another's data differently
   xenos::Endian endian : 2;
-  // Of formats whose signed and unsigned values differ in more than the view: the signed copy.
+  // Names the signed copy of a texture, for formats whose signed and unsigned values differ in more
+  // than the view.
   uint32_t signed_separate : 1;
 
-  // Made of what resolves have written at the drawing resolution, and as large as that.
+  // Names the texture that is made of what resolves have written at the drawing resolution, and
+  // that is as large.
   uint32_t scaled_resolve : 1;
   uint32_t is_valid : 1;
   uint32_t unused : 30;
@@ -48,7 +50,7 @@ struct TextureKey {
   texture_layout::GuestTextureLayout ComputeGuestLayout() const;
   // The second level as a texture of its own, to stand in for one that is too large.
   std::optional<TextureKey> SecondLevel() const;
-  // `layout` adds the sizes.
+  // Logs what is done with the texture; with a `layout`, its sizes too.
   void LogAction(std::string_view action,
                  const texture_layout::GuestTextureLayout* layout = nullptr) const;
 

@@ -1,6 +1,6 @@
-// Packs the twins into the source file of a cache of native shaders.
+// Packs the twins into the source file of a cache of precompiled shaders.
 //
-//   pack_native_shaders <source file> <folder of the shaders>
+//   pack_precompiled_shaders <source file> <folder of the shaders>
 
 #include <fmt/format.h>
 #include <xxhash.h>
@@ -9,23 +9,23 @@
 #include <map>
 
 #include "microcode_assembler/microcode_assembler.h"
-#include "native_shaders/twin.h"
+#include "precompiled_shaders/twin.h"
 #include "writer/files.h"
 #include "writer/shader_text.h"
 
-namespace sample::native {
+namespace sample::precompiled {
 namespace {
 
 using writer::Bytes;
 
-constexpr char kSource[] = R"(// Written by pack_native_shaders.
+constexpr char kSource[] = R"(// Written by pack_precompiled_shaders.
 #include "zub/graphics/d3d12/qx4_native_shader_cache.h"
 
 namespace {{
 constexpr uint8_t kCompressed[] = {{{}}};
 constexpr zub::graphics::d3d12::NativeDxilIndexEntry kIndex[] = {{
 {}}};
-const zub::graphics::d3d12::NativeShaderCacheRegistrar registrar({{kCompressed, {}, kIndex}});
+const zub::graphics::d3d12::PrecompiledShaderCacheRegistrar registrar({{kCompressed, {}, kIndex}});
 }}  // namespace
 )";
 
@@ -57,7 +57,7 @@ std::string Pack(const std::filesystem::path& shaders) {
 }
 
 }  // namespace
-}  // namespace sample::native
+}  // namespace sample::precompiled
 
 int main(int argc, char** argv) {
   if (argc != 3) {
@@ -65,7 +65,7 @@ int main(int argc, char** argv) {
     return 2;
   }
   try {
-    const std::string source = sample::native::Pack(argv[2]);
+    const std::string source = sample::precompiled::Pack(argv[2]);
     sample::writer::WriteFile(argv[1], sample::writer::Bytes(source.begin(), source.end()));
   } catch (const std::exception& error) {
     fmt::print(stderr, "{}\n", error.what());

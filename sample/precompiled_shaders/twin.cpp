@@ -1,19 +1,19 @@
-#include "native_shaders/twin.h"
+#include "precompiled_shaders/twin.h"
 
 #include <cstddef>
 
 #include "zub/graphics/d3d12/qx4_native_shader_cache.h"
 
-namespace sample::native {
+namespace sample::precompiled {
 namespace {
 
-using Native = zub::graphics::d3d12::NativeShaderConstants;
+using Native = zub::graphics::d3d12::PrecompiledShaderConstants;
 using dxbc::Range;
 
 constexpr uint32_t kSpace = 4;
 constexpr Range kVertexConstants = {0, 0, 0, kSpace};
 constexpr Range kPixelConstants = {0, 1, 1, kSpace};
-constexpr Range kNativeConstants = {1, 2, 2, kSpace};
+constexpr Range kShaderConstants = {1, 2, 2, kSpace};
 constexpr Range kFetchConstants = {2, 3, 3, kSpace};
 constexpr Range kMemory = {0, 0, 0, kSpace};
 constexpr Range kTextures = Range::Unbounded(0, 0);
@@ -49,7 +49,7 @@ Register Twin::VertexAddress(uint32_t stride_in_words) {
   const Register index = dxbc::Input(0).x();
   a.EmitUShr(t.x(), index, 8);
   a.EmitBfi(t.x(), 8, 8, index, t.x());
-  a.EmitMovc(t.x(), WordAt(kNativeConstants, offsetof(Native, vertex_index_endian)), t.x(), index);
+  a.EmitMovc(t.x(), WordAt(kShaderConstants, offsetof(Native, vertex_index_endian)), t.x(), index);
   a.EmitAnd(t.y(), WordAt(kFetchConstants, kStreamZeroOffset), ~3u);
   a.EmitUMad(t.x(), t.x(), 4 * stride_in_words, t.y());
   return t.x();
@@ -72,8 +72,8 @@ Register Twin::Fetch(const Register& address, uint32_t first_word, uint32_t word
 void Twin::WritePosition(const Register& position) {
   const Register output = dxbc::Output(interpolator_count_);
   const Register scaled = Temp();
-  a.EmitMul(scaled["xyz"], position, VectorAt(kNativeConstants, offsetof(Native, ndc_scale)));
-  a.EmitMad(output["xyz"], VectorAt(kNativeConstants, offsetof(Native, ndc_offset)), position.w(),
+  a.EmitMul(scaled["xyz"], position, VectorAt(kShaderConstants, offsetof(Native, ndc_scale)));
+  a.EmitMad(output["xyz"], VectorAt(kShaderConstants, offsetof(Native, ndc_offset)), position.w(),
             scaled);
   a.EmitMov(output.w(), position.w());
 }
@@ -84,8 +84,8 @@ Twin::Lookup Twin::BeginLookup(uint32_t slot, const Source& place) {
   const Register indices = Temp();
   a.EmitMov(in_layer["xy"], place);
   a.EmitMov(in_layer.z(), 0.0f);
-  a.EmitMov(indices.x(), WordAt(kNativeConstants, kFlatTexturesOffset + 4 * slot));
-  a.EmitMov(indices.y(), WordAt(kNativeConstants, offsetof(Native, sampler_indices) + 4 * slot));
+  a.EmitMov(indices.x(), WordAt(kShaderConstants, kFlatTexturesOffset + 4 * slot));
+  a.EmitMov(indices.y(), WordAt(kShaderConstants, offsetof(Native, sampler_indices) + 4 * slot));
   return {in_layer, dxbc::Resource(kTextures.id, dxbc::Relative(indices.x())),
           dxbc::Sampler(kSamplers.id, dxbc::Relative(indices.y()))};
 }
@@ -118,7 +118,7 @@ std::vector<uint32_t> Twin::Finish() {
   };
   declare.EmitDclGlobalFlags(0);
   add_buffer("guest", is_vertex() ? kVertexConstants : kPixelConstants, kGuestConstantsSize);
-  add_buffer("native", kNativeConstants, sizeof(Native));
+  add_buffer("native", kShaderConstants, sizeof(Native));
 
   dxbc::Signature& interpolators = is_vertex() ? parts_.outputs : parts_.inputs;
   for (uint32_t i = 0; i < interpolator_count_; ++i) {
@@ -157,4 +157,4 @@ std::vector<uint32_t> Twin::Finish() {
   return container;
 }
 
-}  // namespace sample::native
+}  // namespace sample::precompiled

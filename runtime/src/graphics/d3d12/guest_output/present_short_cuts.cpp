@@ -1,4 +1,4 @@
-#include "guest_output/native_present.h"
+#include "guest_output/present_short_cuts.h"
 
 #include <array>
 #include <string>
@@ -20,7 +20,7 @@ using util::RootParameter;
 
 constexpr uint32_t kDescriptorPageSize = 256;
 
-using Mode = NativePresent::Mode;
+using Mode = PresentShortCuts::Mode;
 constexpr std::string_view kModeNames[] = {"off", "auto", "direct_copy", "shader_copy"};
 
 std::string_view NameOf(Mode mode) { return kModeNames[static_cast<size_t>(mode)]; }
@@ -44,12 +44,12 @@ bool Covers(const D3D12_RESOURCE_DESC& texture, ui::PixelSize size) {
 
 }  // namespace
 
-NativePresent::NativePresent(D3D12CommandProcessor& processor)
+PresentShortCuts::PresentShortCuts(D3D12CommandProcessor& processor)
     : processor_(processor),
       descriptor_pages_(processor.provider(), D3D12_DESCRIPTOR_HEAP_TYPE_CBV_SRV_UAV,
                         kDescriptorPageSize) {}
 
-bool NativePresent::Initialize() {
+bool PresentShortCuts::Initialize() {
   const auto& provider = processor_.provider();
   const auto signature = util::MakeRootSignature(
       provider, {RootParameter::Constants(0, 2), RootParameter::Uav(0), RootParameter::Srv(0)});
@@ -64,12 +64,12 @@ bool NativePresent::Initialize() {
   return true;
 }
 
-void NativePresent::OnSubmissionCompleted() {
+void PresentShortCuts::OnSubmissionCompleted() {
   descriptor_pages_.RecycleCompletedPages(processor_.submission_completed());
 }
 
-bool NativePresent::TryPresent(const Swap& swap, ID3D12Resource* output, GammaRampKind gamma,
-                               bool use_fxaa) {
+bool PresentShortCuts::TryPresent(const Swap& swap, ID3D12Resource* output, GammaRampKind gamma,
+                                  bool use_fxaa) {
   const Mode mode = mode_.Get(ReadMode);
   if (mode == Mode::kOff) return false;
   if (!FLAGS(qx4_native_present_bypass_gamma)) {
@@ -80,7 +80,8 @@ bool NativePresent::TryPresent(const Swap& swap, ID3D12Resource* output, GammaRa
   return TryCopy(swap, output, mode, use_fxaa);
 }
 
-void NativePresent::LogGammaPass(const Swap& swap, Mode mode, GammaRampKind gamma, bool use_fxaa) {
+void PresentShortCuts::LogGammaPass(const Swap& swap, Mode mode, GammaRampKind gamma,
+                                    bool use_fxaa) {
   if (!FLAGS(qx4_native_present_log) || !gamma_passes_.Next()) return;
   ZUB_INFO(Gpu,
            "[QX4 native-present] gamma-preserving path #{} mode={} native_descriptors={} "
@@ -89,7 +90,7 @@ void NativePresent::LogGammaPass(const Swap& swap, Mode mode, GammaRampKind gamm
            use_fxaa, NameOf(gamma), swap.output_size.width, swap.output_size.height);
 }
 
-bool NativePresent::TryCopy(const Swap& swap, ID3D12Resource* output, Mode mode, bool use_fxaa) {
+bool PresentShortCuts::TryCopy(const Swap& swap, ID3D12Resource* output, Mode mode, bool use_fxaa) {
   const bool logs = FLAGS(qx4_native_present_log);
   const auto [width, height] = swap.output_size;
   const D3D12_RESOURCE_DESC from = swap.texture->GetDesc(), to = output->GetDesc();
@@ -97,7 +98,7 @@ bool NativePresent::TryCopy(const Swap& swap, ID3D12Resource* output, Mode mode,
   const bool is_swizzle_default = swizzle == D3D12_DEFAULT_SHADER_4_COMPONENT_MAPPING;
   const bool can_copy = !use_fxaa && Covers(from, swap.output_size) && Covers(to, swap.output_size);
 
-  // The texture itself may be typeless.
+  // The view's format counts, since the texture itself may be typeless.
   if (can_copy && is_swizzle_default && swap.view.Format == kGuestOutputFormat &&
       to.Format == kGuestOutputFormat) {
     if (direct_copies_.Next() && logs) {
@@ -138,8 +139,8 @@ bool NativePresent::TryCopy(const Swap& swap, ID3D12Resource* output, Mode mode,
   return false;
 }
 
-std::optional<DescriptorRun> NativePresent::TryAllocateGammaDescriptors(const Swap& swap,
-                                                                        GammaRampKind gamma) {
+std::optional<DescriptorRun> PresentShortCuts::TryAllocateGammaDescriptors(const Swap& swap,
+                                                                           GammaRampKind gamma) {
   const Mode mode = mode_.Get(ReadMode);
   if (mode == Mode::kOff || !FLAGS(qx4_native_present_gamma_descriptors)) return std::nullopt;
   const auto descriptors = AllocateDescriptors(3);
@@ -151,15 +152,16 @@ std::optional<DescriptorRun> NativePresent::TryAllocateGammaDescriptors(const Sw
   return descriptors;
 }
 
-// Nobody binds the other heaps again: the submission ends with the swap.
-std::optional<DescriptorRun> NativePresent::AllocateDescriptors(uint32_t count) {
+// Binds a heap of its own. Nobody needs the other heaps again, because the submission ends with the
+// swap.
+std::optional<DescriptorRun> PresentShortCuts::AllocateDescriptors(uint32_t count) {
   const auto reservation = descriptor_pages_.Request(processor_.submission_current(), count);
   if (!reservation) return std::nullopt;
   processor_.recorder().BindDescriptorHeaps(reservation->heap, nullptr);
   return reservation->descriptors;
 }
 
-void NativePresent::CopyDirectly(const Swap& swap, ID3D12Resource* output) {
+void PresentShortCuts::CopyDirectly(const Swap& swap, ID3D12Resource* output) {
   Qx4HitchScope stage("D3D12.IssueSwap.NativePresentDirectCopyWork", processor_.frame_current(),
                       swap.index);
   CommandRecorder& recorder = processor_.recorder();
@@ -179,8 +181,8 @@ void NativePresent::CopyDirectly(const Swap& swap, ID3D12Resource* output) {
   processor_.EndSubmission(true);
 }
 
-void NativePresent::CopyWithShader(const Swap& swap, ID3D12Resource* output,
-                                   DescriptorRun descriptors) {
+void PresentShortCuts::CopyWithShader(const Swap& swap, ID3D12Resource* output,
+                                      DescriptorRun descriptors) {
   Qx4HitchScope stage("D3D12.IssueSwap.NativePresentBarrierBefore", processor_.frame_current(),
                       swap.index);
   CommandRecorder& recorder = processor_.recorder();

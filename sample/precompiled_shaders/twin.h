@@ -1,4 +1,4 @@
-// A shader for the runtime's cache of native shaders, in the layout that
+// A shader for the runtime's cache of precompiled shaders, in the layout that
 // zub/graphics/d3d12/qx4_native_shader_cache.h describes.
 #pragma once
 
@@ -8,7 +8,7 @@
 #include "zub/graphics/dxbc/container.h"
 #include "zub/graphics/dxbc/temps.h"
 
-namespace sample::native {
+namespace sample::precompiled {
 
 namespace dxbc = zub::graphics::dxbc;
 using Register = zub::graphics::DxbcRegister;
@@ -60,4 +60,4 @@ struct TwinOfFile {
 };
 std::vector<TwinOfFile> WriteTwins();
 
-}  // namespace sample::native
+}  // namespace sample::precompiled

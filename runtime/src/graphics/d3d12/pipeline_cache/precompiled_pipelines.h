@@ -10,22 +10,22 @@
 
 namespace zub::graphics::d3d12 {
 
-// Without bindless resources there is no root signature for them.
-class NativePipelines {
+// Precompiled shaders need bindless resources: without those they have no root signature.
+class PrecompiledPipelines {
  public:
-  explicit NativePipelines(bool bindless) : bindless_(bindless) {}
+  explicit PrecompiledPipelines(bool bindless) : bindless_(bindless) {}
 
   // Whether a draw with a pixel shader should wait for its pipeline, to be offered below.
   bool WantsColorDraw(const Draw& draw) const;
-  // For a draw whose shaders have been translated, which tells their textures. Marks the
-  // description.
+  // Marks the description if the draw can take precompiled shaders. Its own shaders have been
+  // translated, which tells their textures.
   bool TryConfigureQx4NativePipeline(const Draw& draw, PipelineDescription& description);
 
  private:
-  // Empty when there is none.
+  // Why a draw cannot take precompiled shaders. Empty when it can.
   std::string_view FindObstacle(const Draw& draw, const PipelineDescription& description) const;
   static void LogNativeFallback(const Draw& draw, std::string_view obstacle);
-  static void LogNativePipeline(const Draw& draw);
+  static void LogPrecompiledPipeline(const Draw& draw);
 
   const bool bindless_;
   std::set<std::tuple<uint64_t, uint64_t, std::string_view>> logged_;

@@ -1,4 +1,4 @@
-#include "pipeline_cache/native_pipelines.h"
+#include "pipeline_cache/precompiled_pipelines.h"
 
 #include <algorithm>
 #include <optional>
@@ -11,7 +11,7 @@
 namespace zub::graphics::d3d12 {
 namespace {
 
-constexpr uint32_t kKnownSpecConstants = kNativeSpecConstant0 | kNativeSpecConstantAlphaTest;
+constexpr uint32_t kKnownSpecConstants = kSpecConstant0 | kSpecConstantAlphaTest;
 
 // Nothing unless the cache has all the draw's shaders.
 std::optional<uint32_t> FindSpecConstantMask(const Draw& draw) {
@@ -27,7 +27,7 @@ std::optional<uint32_t> FindSpecConstantMask(const Draw& draw) {
 
 bool FetchConstantsFitNativeLayout(const DxbcShader* shader) {
   const auto fits = [](const auto& binding) {
-    return binding.fetch_constant < NativeShaderConstants::kFetchConstantCount;
+    return binding.fetch_constant < PrecompiledShaderConstants::kFetchConstantCount;
   };
   return !shader || (std::ranges::all_of(shader->host_texture_bindings(), fits) &&
                      std::ranges::all_of(shader->host_sampler_bindings(), fits));
@@ -35,7 +35,7 @@ bool FetchConstantsFitNativeLayout(const DxbcShader* shader) {
 
 }  // namespace
 
-bool NativePipelines::WantsColorDraw(const Draw& draw) const {
+bool PrecompiledPipelines::WantsColorDraw(const Draw& draw) const {
   if (!FLAGS(qx4_native_shader_cache) || !FLAGS(qx4_native_shader_cache_color) || !bindless_) {
     return false;
   }
@@ -43,19 +43,19 @@ bool NativePipelines::WantsColorDraw(const Draw& draw) const {
   return mask && !(*mask & ~kKnownSpecConstants);
 }
 
-bool NativePipelines::TryConfigureQx4NativePipeline(const Draw& draw,
-                                                    PipelineDescription& description) {
+bool PrecompiledPipelines::TryConfigureQx4NativePipeline(const Draw& draw,
+                                                         PipelineDescription& description) {
   const std::string_view obstacle = FindObstacle(draw, description);
-  description.is_native = obstacle.empty();
+  description.is_precompiled = obstacle.empty();
   if (FLAGS(qx4_native_shader_cache_log) &&
       logged_.emplace(draw.vertex_shader_hash(), draw.pixel_shader_hash(), obstacle).second) {
-    description.is_native ? LogNativePipeline(draw) : LogNativeFallback(draw, obstacle);
+    description.is_precompiled ? LogPrecompiledPipeline(draw) : LogNativeFallback(draw, obstacle);
   }
-  return description.is_native;
+  return description.is_precompiled;
 }
 
-std::string_view NativePipelines::FindObstacle(const Draw& draw,
-                                               const PipelineDescription& description) const {
+std::string_view PrecompiledPipelines::FindObstacle(const Draw& draw,
+                                                    const PipelineDescription& description) const {
   if (!bindless_) return "bindless resources are disabled";
   if (description.host_vertex_shader_kind() != HostVertexShaderKind::kVertex ||
       description.geometry_shader != GeometryShaderKind::kNone) {
@@ -76,7 +76,7 @@ std::string_view NativePipelines::FindObstacle(const Draw& draw,
   return {};
 }
 
-void NativePipelines::LogNativeFallback(const Draw& draw, std::string_view obstacle) {
+void PrecompiledPipelines::LogNativeFallback(const Draw& draw, std::string_view obstacle) {
   if (draw.pixel_shader) {
     ZUB_INFO(Gpu, "[QX4 native shader] fallback: {} VS {:016X} PS {:016X}", obstacle,
              draw.vertex_shader_hash(), draw.pixel_shader_hash());
@@ -87,7 +87,7 @@ void NativePipelines::LogNativeFallback(const Draw& draw, std::string_view obsta
 }
 
 // They fetch their vertices themselves: there are no inputs and no vertex buffers.
-void NativePipelines::LogNativePipeline(const Draw& draw) {
+void PrecompiledPipelines::LogPrecompiledPipeline(const Draw& draw) {
   if (draw.pixel_shader) {
     ZUB_INFO(Gpu,
              "[QX4 native shader] native PSO VS {:016X} PS {:016X} inputs=0 vb_mask=0x00000000",

@@ -10,7 +10,7 @@ class D3D12CommandProcessor;
 class DescriptorHeaps;
 struct Draw;
 
-// After the draw's system constants. False when something does not fit.
+// Called after the draw's system constants were updated. False when something does not fit.
 bool UpdateQx4NativeBindings(D3D12CommandProcessor& processor, DescriptorHeaps& heaps,
                              ConstantBuffers& constants, const Draw& draw,
                              ID3D12RootSignature* root_signature);

@@ -16,20 +16,20 @@ namespace zub::graphics::d3d12 {
 class D3D12CommandProcessor;
 struct Swap;
 
-class NativePresent {
+class PresentShortCuts {
  public:
   enum class Mode { kOff, kAuto, kDirectCopy, kShaderCopy };
 
-  explicit NativePresent(D3D12CommandProcessor& processor);
+  explicit PresentShortCuts(D3D12CommandProcessor& processor);
 
   bool Initialize();
   void OnSubmissionCompleted();
-  // While the GPU is idle.
+  // Called while the GPU is idle.
   void ClearCache() { descriptor_pages_.ReleaseAllPages(); }
 
-  // True when it has filled `output` and ended the frame.
+  // Tries the short cuts. True when `output` is filled and the frame has ended.
   bool TryPresent(const Swap& swap, ID3D12Resource* output, GammaRampKind gamma, bool use_fxaa);
-  // Three for a gamma pass without FXAA, in a heap that is then bound.
+  // Allocates the three descriptors of a gamma pass without FXAA, in a heap that is then bound.
   std::optional<DescriptorRun> TryAllocateGammaDescriptors(const Swap& swap, GammaRampKind gamma);
 
  private:

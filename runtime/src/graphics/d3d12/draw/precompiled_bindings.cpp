@@ -1,4 +1,4 @@
-#include "draw/native_bindings.h"
+#include "draw/precompiled_bindings.h"
 
 #include <bit>
 
@@ -15,7 +15,7 @@
 namespace zub::graphics::d3d12 {
 namespace {
 
-constexpr uint32_t kFetchConstantCount = NativeShaderConstants::kFetchConstantCount;
+constexpr uint32_t kFetchConstantCount = PrecompiledShaderConstants::kFetchConstantCount;
 
 uint32_t SpecConstantMask(const Shader* shader) {
   if (!shader) return 0;
@@ -24,13 +24,13 @@ uint32_t SpecConstantMask(const Shader* shader) {
       .spec_constant_mask;
 }
 
-NativeShaderConstants MakeConstants(const RegisterFile& regs, const SystemConstants& system,
-                                    const Draw& draw) {
+PrecompiledShaderConstants MakeConstants(const RegisterFile& regs, const SystemConstants& system,
+                                         const Draw& draw) {
   const xenos::CompareFunction alpha_test = GetAlphaTestFunction(regs.Get<reg::ColorControl>());
-  uint32_t flags = kNativeSpecConstant0;
-  if (alpha_test != xenos::CompareFunction::kAlways) flags |= kNativeSpecConstantAlphaTest;
+  uint32_t flags = kSpecConstant0;
+  if (alpha_test != xenos::CompareFunction::kAlways) flags |= kSpecConstantAlphaTest;
 
-  NativeShaderConstants block{
+  PrecompiledShaderConstants block{
       .bool_constants = regs[reg::SHADER_CONSTANT_BOOL_000_031],
       .alpha_test_reference = regs.Get<float>(reg::RB_ALPHA_REF),
       .flags = flags & (SpecConstantMask(draw.vertex_shader) | SpecConstantMask(draw.pixel_shader)),
@@ -46,7 +46,7 @@ NativeShaderConstants MakeConstants(const RegisterFile& regs, const SystemConsta
 }
 
 bool AddTextures(D3D12TextureCache& textures, const DxbcShader& shader,
-                 NativeShaderConstants& block) {
+                 PrecompiledShaderConstants& block) {
   constexpr auto kFirstTexture = static_cast<uint32_t>(SystemView::kFirstTexture);
   for (const DxbcShader::TextureBinding& binding : shader.host_texture_bindings()) {
     const uint32_t index = textures.GetBindingBindlessSrvIndex(binding);
@@ -61,7 +61,7 @@ bool AddTextures(D3D12TextureCache& textures, const DxbcShader& shader,
 }
 
 bool AddSamplers(D3D12TextureCache& textures, BindlessSamplerHeap& heap, const DxbcShader& shader,
-                 NativeShaderConstants& block) {
+                 PrecompiledShaderConstants& block) {
   for (const DxbcShader::SamplerBinding& binding : shader.host_sampler_bindings()) {
     if (binding.fetch_constant >= kFetchConstantCount) return false;
     const auto key = textures.ComputeSamplerKey(binding);
@@ -81,7 +81,7 @@ bool AddSamplers(D3D12TextureCache& textures, BindlessSamplerHeap& heap, const D
 bool UpdateQx4NativeBindings(D3D12CommandProcessor& processor, DescriptorHeaps& heaps,
                              ConstantBuffers& constants, const Draw& draw,
                              ID3D12RootSignature* root_signature) {
-  NativeShaderConstants block =
+  PrecompiledShaderConstants block =
       MakeConstants(processor.register_file(), constants.system_constants(), draw);
   D3D12TextureCache& textures = processor.texture_cache();
   for (const D3D12Shader* shader : {draw.vertex_shader, draw.pixel_shader}) {
@@ -96,19 +96,19 @@ bool UpdateQx4NativeBindings(D3D12CommandProcessor& processor, DescriptorHeaps& 
   const auto pixel_floats = constants.UploadRegisters(reg::SHADER_CONSTANT_256_X, kStageRegisters);
   const auto fetch =
       constants.UploadRegisters(reg::SHADER_CONSTANT_FETCH_00_0, xenos::kFetchRegisterCount);
-  const auto native = constants.Upload(&block, sizeof block);
-  if (!vertex_floats || !pixel_floats || !fetch || !native) return false;
+  const auto block_address = constants.Upload(&block, sizeof block);
+  if (!vertex_floats || !pixel_floats || !fetch || !block_address) return false;
 
   CommandRecorder& recorder = processor.recorder();
   recorder.BindGuestRootSignature(root_signature);
-  recorder.BindRootConstantBuffer(NativeRoot::kVertexFloatConstants, vertex_floats);
-  recorder.BindRootConstantBuffer(NativeRoot::kPixelFloatConstants, pixel_floats);
-  recorder.BindRootConstantBuffer(NativeRoot::kNativeConstants, native);
-  recorder.BindRootConstantBuffer(NativeRoot::kFetchConstants, fetch);
-  recorder.BindRootShaderResource(NativeRoot::kSharedMemory,
+  recorder.BindRootConstantBuffer(PrecompiledRoot::kVertexFloatConstants, vertex_floats);
+  recorder.BindRootConstantBuffer(PrecompiledRoot::kPixelFloatConstants, pixel_floats);
+  recorder.BindRootConstantBuffer(PrecompiledRoot::kShaderConstants, block_address);
+  recorder.BindRootConstantBuffer(PrecompiledRoot::kFetchConstants, fetch);
+  recorder.BindRootShaderResource(PrecompiledRoot::kSharedMemory,
                                   processor.shared_memory().buffer_gpu_address());
-  recorder.BindRootTable(NativeRoot::kSamplerHeap, heaps.bindless_samplers().gpu_start());
-  recorder.BindRootTable(NativeRoot::kViewHeap, heaps.bindless_views()[0].gpu);
+  recorder.BindRootTable(PrecompiledRoot::kSamplerHeap, heaps.bindless_samplers().gpu_start());
+  recorder.BindRootTable(PrecompiledRoot::kViewHeap, heaps.bindless_views()[0].gpu);
   return true;
 }
 
