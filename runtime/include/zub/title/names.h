@@ -1,4 +1,5 @@
-// What the title, its maps and its kinds of match are called.
+// How the title, its maps' files and its kinds of match are named. What people call the maps comes
+// with the guest program (qx4_map_names.h).
 #pragma once
 
 #include <span>
