@@ -143,7 +143,7 @@ class SavedFolder {
   const Path copy_;  // of a file that is about to be changed
   const Path lock_file_;
 
-  platform::RankedMutex<std::timed_mutex> mutex_{62, "a saved folder's"};
+  platform::RankedMutex<std::timed_mutex> mutex_{61, "a saved folder's"};
   bool is_ended_ = false;
   bool has_backup_ = false;
   bool is_made_anew_ = false;         // since the last commit

@@ -90,8 +90,8 @@ class XFile : public XObject {
   std::unique_ptr<filesystem::File> file_;
   std::unique_ptr<thread::Event> completion_event_;
   // Position, operations and listing.
-  platform::RankedMutex<std::mutex> file_mutex_{51, "a file object's"};
-  platform::RankedMutex<std::mutex> completion_port_mutex_{52, "its completion ports'"};
+  platform::RankedMutex<std::mutex> file_mutex_{32, "a file object's"};
+  platform::RankedMutex<std::mutex> completion_port_mutex_{33, "its completion ports'"};
   std::vector<CompletionPort> completion_ports_;
   uint64_t position_ = 0;
   std::unique_ptr<filesystem::WildcardPattern> pattern_;

@@ -77,7 +77,7 @@ class UserProfile {
   const std::string gamertag_;
   const std::optional<uint64_t> configured_xuid_;
   const uint64_t xuid_;
-  platform::RankedMutex<std::mutex> mutex_{61, "the profile's settings'"};
+  platform::RankedMutex<std::mutex> mutex_{51, "the profile's settings'"};
   std::unordered_map<uint32_t, Entry> settings_;
 };
 
