@@ -391,6 +391,12 @@ TEST_F(MountedFolders, AFullDiskSpoilsOneSaveOnly) {
 }
 
 TEST_F(MountedFolders, AGuestMayDoWithoutWhatItWasRefused) {
+  // The sanitizer opens a pipe for each type that it has not seen, which the limit below refuses.
+  WriteText("save/other", "old");
+  ASSERT_EQ(Open("save:\\other", kWrite), X_STATUS_SUCCESS);
+  ASSERT_EQ(file->entry()->Delete(), X_STATUS_SUCCESS);
+  ASSERT_TRUE(saves->Commit(When::kAsked));
+
   WriteText("save/file", "old");
   ASSERT_EQ(Open("save:\\file", kWrite), X_STATUS_SUCCESS);
   Limit(RLIMIT_NOFILE, 0);
