@@ -134,6 +134,8 @@ void SdlDesktop::HandleWindowEvent(const SDL_WindowEvent& event) {
     case SDL_EVENT_WINDOW_RESTORED:
       found->second->NoteSize();
       found->second->CountResize();
+      // A window that shrinks keeps a part of the old picture, and the server exposes nothing.
+      if (event.type == SDL_EVENT_WINDOW_PIXEL_SIZE_CHANGED) found->second->ShowLastFrameAgain();
       return send(Kind::kResized);
     case SDL_EVENT_WINDOW_DISPLAY_SCALE_CHANGED:
       return send(Kind::kDpiChanged);
