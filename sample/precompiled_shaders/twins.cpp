@@ -1,5 +1,6 @@
 // The shaders of sample/shaders once more, as an offline compiler would make them. Their constants
-// and interpolators are described there. The clear has none: rectangles are never drawn natively.
+// and interpolators are described there. The clear has none: rectangles are always drawn with the
+// translated one.
 
 #include "precompiled_shaders/twin.h"
 
@@ -13,8 +14,8 @@ using enum dxbc::ProgramType;
 constexpr uint32_t kMeshStride = 7;
 constexpr uint32_t kFlatStride = 5;
 
-// A dot product in the order in which the guest's GPU adds: a native depth pass may go before
-// translated colours.
+// A dot product in the order in which the guest's GPU adds: a precompiled depth pass may go
+// before translated colours.
 void Dot(Twin& s, const Register& result, const Source& x, const Source& y, uint32_t count) {
   const Register products = s.Temp();
   s.a.EmitMul(products.Mask(dxbc::FirstComponents(count)), x, y);

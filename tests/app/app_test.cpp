@@ -416,7 +416,7 @@ TEST_F(App, SaysWhyItDoesNotStart) {
     EXPECT_THAT(Log(), HasSubstr(test.message));
   }
 
-  // Also at the next start, which finds the folder in the settings.
+  // The last start has no option for the folder and finds it in the settings.
   std::filesystem::remove("test.toml");
   std::vector<std::string> options = {"--game_data_root=game", "--update_data_root=gone"};
   for (; !options.empty(); options.pop_back()) {
@@ -424,7 +424,7 @@ TEST_F(App, SaysWhyItDoesNotStart) {
     EXPECT_EQ(Run(options), 1);
     EXPECT_THAT(Log(), HasSubstr("--update_data_root does not exist: " + here + "gone"));
   }
-  // Which may be from another place.
+  // They have the whole path, since the next start may be from another folder.
   EXPECT_THAT(test::ReadText("test.toml"), HasSubstr("update_data_root = \"" + here + "gone\""));
 }
 

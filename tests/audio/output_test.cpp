@@ -65,7 +65,7 @@ class Output : public testing::Test {
     for (uint32_t now; (now = rendered) < count;) rendered.wait(now);
   }
 
-  // Without the silence.
+  // What has been played, without the silence before it and in between.
   std::vector<float> Recording() {
     console.reset();
     const std::string bytes = test::ReadText("sound");

@@ -188,7 +188,7 @@ uint64_t HashOf(std::string_view shader) {
 }
 
 // The sample's pictures show the shaders that are found at work.
-TEST_F(BackendTest, NativeShadersThatCannotServeAreLeftForTranslatedOnes) {
+TEST_F(BackendTest, PrecompiledShadersThatCannotServeAreLeftForTranslatedOnes) {
   ExpectErrors();
   constexpr uint32_t kDxil = 0x4C495844;
   // Two containers, of which the second has DXIL.
@@ -213,7 +213,8 @@ TEST_F(BackendTest, NativeShadersThatCannotServeAreLeftForTranslatedOnes) {
   }
   EXPECT_THAT(Logged("invalid DXIL range for shader 0000000000000004"), SizeIs(1));
 
-  if (!RenderingPath{.bindless = true}.IsOffered()) GTEST_SKIP() << "Native shaders are bindless";
+  if (!RenderingPath{.bindless = true}.IsOffered())
+    GTEST_SKIP() << "Precompiled shaders are bindless";
   Start({{"qx4_native_shader_cache", "true"}, {"qx4_native_shader_cache_log", "true"}});
   scene().Fill(0, 0, 1, 1);
   scene().SetVertices({{1, 0}, {3, 0}, {1, 2}});

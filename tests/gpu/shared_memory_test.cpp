@@ -50,7 +50,7 @@ TEST_F(SharedMemoryTest, WhatTheGpuBringsLateLeavesWhatTheGuestHasWrittenSince) 
   Upload({{kBase, 2 * kPage}});
   std::vector<uint32_t> before(kWords), after(kWords);
   after[0] = after[kWords - 1] = 1;
-  // It has never been brought, and no longer changes.
+  // An earlier draw's, which have not come to the guest. This one leaves them.
   before[2] = after[2] = before[kWords - 2] = after[kWords - 2] = 2;
   mirror.RangeWrittenByGpu(kBase, 2 * kPage);
   guest[kBase + 4] = 3;

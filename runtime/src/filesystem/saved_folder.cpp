@@ -442,8 +442,8 @@ void SavedFolder::ForgetMissingLocked(MissingParts& parts, uint64_t start, uint6
   parts = std::move(rest);
 }
 
-// A file or folder that the guest could not make is missing only where it would have replaced an
-// old one. Else the guest knows that it is not there, and has nothing to delete.
+// A file or folder that could not be made is missing from the save only where a commit would take
+// an old one away for it. Elsewhere the guest has been told, and nothing is lost.
 void SavedFolder::NoteCreationLocked(const Path& path, X_STATUS status) {
   std::error_code error;
   if (XSucceeded(status)) {

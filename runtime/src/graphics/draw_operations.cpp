@@ -12,6 +12,8 @@ namespace zub::graphics {
 
 using reg::FromWord;
 
+// A list above a handler is what its packet's payload holds.
+
 // The query that the draw depends on, a draw.
 bool CommandProcessor::ExecutePacketType3_DRAW_INDX(pm4::Payload payload) {
   return ExecutePacketType3Draw("PM4_DRAW_INDX", payload.subspan(1));

@@ -55,6 +55,8 @@ uint64_t Join(uint32_t high, uint32_t low) { return uint64_t{high} << 32 | low; 
 
 }  // namespace
 
+// A list above a handler is what its packet's payload holds.
+
 bool CommandProcessor::ExecutePacketType3_NOP(pm4::Payload) { return true; }
 
 bool CommandProcessor::ExecutePacketType3_ME_INIT(pm4::Payload payload) {
@@ -78,7 +80,7 @@ bool CommandProcessor::ExecutePacketType3_INDIRECT_BUFFER(pm4::Payload payload) 
                                payload[1] & kIndirectSizeMask);
 }
 
-// Payload: a bit for each processor to interrupt.
+// A bit for each processor to interrupt.
 bool CommandProcessor::ExecutePacketType3_INTERRUPT(pm4::Payload payload) {
   const uint32_t processors = payload[0];
   SettleReadbacks();

@@ -57,8 +57,8 @@ class AudioSystem : public system::IAudioSystem {
     uint32_t callback_arg = 0;
     uint32_t wrapped_callback_arg = 0;  // where the callback finds its argument
     std::unique_ptr<AudioDriver> driver;
-    // Whether the slot is. It is also while its device opens and closes, which takes time and
-    // happens without GlobalMutex: there is no client then.
+    // The slot is also taken while its device opens and closes. That takes time and happens
+    // without GlobalMutex, and there is no client then.
     bool is_taken = false;
   };
 
