@@ -390,6 +390,23 @@ TEST_F(MountedFolders, AFullDiskSpoilsOneSaveOnly) {
   }
 }
 
+TEST_F(MountedFolders, ALaterSaveUnderAnotherNameHidesNoRefusal) {
+  WriteText("save/file", "old");
+  SavedFolder::Writer refused, later;
+  std::shared_ptr<SavedFolder::OpenFile> open;
+  ASSERT_EQ(saves->Open(saves->root() / "file", &open), X_STATUS_SUCCESS);
+  uint32_t written = 0;
+  EXPECT_EQ(saves->Write(refused, *open, "new", 3, 0, &written), X_STATUS_SUCCESS);
+  EXPECT_EQ(saves->SetLength(refused, *open, 2 * fs::space(".").capacity), X_STATUS_DISK_FULL);
+  EXPECT_FALSE(saves->Commit(When::kBetweenSaves, zub::thread::TickCountMillis() + 6000));
+
+  EXPECT_EQ(saves->CreateFolder(later, saves->root() / "folder"), X_STATUS_SUCCESS);
+  EXPECT_TRUE(saves->CommitChangesOf(later));
+  EXPECT_EQ(ReadText("save/file"), "old");
+  EXPECT_FALSE(saves->CommitChangesOf(refused));
+  EXPECT_TRUE(saves->CommitChangesOf(refused)) << "it has heard of it";
+}
+
 TEST_F(MountedFolders, AGuestMayDoWithoutWhatItWasRefused) {
   // The sanitizer opens a pipe for each type that it has not seen, which the limit below refuses.
   WriteText("save/other", "old");

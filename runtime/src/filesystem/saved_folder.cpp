@@ -211,10 +211,13 @@ bool SavedFolder::Commit(When when, uint64_t now) {
   return true;
 }
 
-bool SavedFolder::CommitChangesOf(const Writer& writer) {
+bool SavedFolder::CommitChangesOf(Writer& writer) {
   {
     std::lock_guard lock(mutex_);
-    if (writer.last_change <= committed_changes_) return true;
+    if (writer.last_change <= committed_changes_) {
+      const uint64_t change = std::exchange(writer.last_change, 0);
+      return change <= unspoiled_changes_ || change > spoiled_changes_;
+    }
   }
   return Commit(When::kAsked);
 }
@@ -233,6 +236,7 @@ bool SavedFolder::IsSpoiledLocked() const {
 // The guest may still make up for what a spoiled save misses. But no other copy of the program
 // waits for that.
 void SavedFolder::EndSpoiledSaveLocked() {
+  unspoiled_changes_ = committed_changes_;
   spoiled_changes_ = changes_;
   first_change_millis_ = 0;
   // A folder that was made anew stays: putting it back could take it away from the guest.

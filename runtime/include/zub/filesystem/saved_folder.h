@@ -66,7 +66,8 @@ class SavedFolder {
   bool Commit(When when, uint64_t now = thread::TickCountMillis());
   // For a guest that closes or flushes one of several names of the folder: under another, it may be
   // in the middle of a save. So nothing is committed unless something was changed under this one.
-  bool CommitChangesOf(const Writer& writer);
+  // False once, too, when that was in a spoiled save, and a later one has been committed since.
+  bool CommitChangesOf(Writer& writer);
   // The last call. Takes back what is not committed by now.
   void End();
 
@@ -151,7 +152,8 @@ class SavedFolder {
   bool has_waited_in_vain_ = false;   // for one of them
   uint64_t changes_ = 0;
   uint64_t committed_changes_ = 0;
-  uint64_t spoiled_changes_ = 0;      // up to the end of the last save that missed something
+  uint64_t unspoiled_changes_ = 0;    // up to the last save that missed something
+  uint64_t spoiled_changes_ = 0;      // up to its end
   uint64_t first_change_millis_ = 0;  // of this save
   uint64_t last_change_millis_ = 0;
   std::map<Path, MissingParts> missing_;
