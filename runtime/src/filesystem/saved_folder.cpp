@@ -142,13 +142,17 @@ bool SavedFolder::Recover(uint64_t patience_millis) {
 bool SavedFolder::TakeLocked(uint64_t patience_millis) {
   std::error_code error;
   fs::create_directories(lock_file_.parent_path(), error);
-  CreateEmptyFile(lock_file_);
+  if (!fs::exists(lock_file_, error)) CreateEmptyFile(lock_file_);
   lock_ = FileHandle::OpenExisting(lock_file_, FileAccess::kGenericWrite);
   // A lock file that another user has left may be open to readers only. That is enough for a lock.
   if (!lock_) lock_ = FileHandle::OpenExisting(lock_file_, FileAccess::kGenericRead);
   // Where there was no room to make the lock file, no other copy of the program holds it.
   if (!lock_ && fs::exists(lock_file_, error)) return false;
 
+  // Who waits already comes first. The byte in the file is gone once he has the lock.
+  for (int looks = 0; patience_millis && looks < 10 && IsWantedLocked(); ++looks) {
+    thread::SleepMicros(10'000);
+  }
   const uint64_t deadline = thread::TickCountMillis() + patience_millis;
   while (lock_ && !lock_->Lock()) {
     lock_->SetLength(1);
@@ -192,12 +196,14 @@ bool SavedFolder::Commit(When when, uint64_t now) {
   if (!missing_.empty()) return false;
   if (!has_backup_) return true;
 
-  // Only a guest that waits for the answer is kept from changing more.
+  // Only a guest that waits for the answer, or that another copy waits for, is kept from changing
+  // more.
   const uint64_t changes = changes_;
-  if (when != When::kAsked) lock.unlock();
+  const bool may_change = when != When::kAsked && !IsWantedLocked();
+  if (may_change) lock.unlock();
   std::vector<Path> lost;
   const bool is_synced = Sync(&lost);
-  if (when != When::kAsked) lock.lock();
+  if (may_change) lock.lock();
 
   // The host tells only once that it has lost something, which may be any part of the file.
   std::error_code error;
@@ -276,10 +282,12 @@ bool SavedFolder::IsDueLocked(When when, uint64_t now) const {
   const uint64_t pause = now - last_change_millis_;
   if (when == When::kAfterPause) return pause >= 1000;
   // The pause is longer than a busy host makes within a save. It shrinks as the first change gets
-  // older, because a guest may never pause for that long.
+  // older, because a guest may never pause for that long. Where another copy waits, a fifth of both
+  // will do, unless the save has yet to begin, or to make up for what it misses.
   constexpr uint64_t kPauseMillis = 5'000;
-  const uint64_t age = std::min(now - first_change_millis_, kLongestSaveMillis);
-  return pause >= kPauseMillis - kPauseMillis * age / kLongestSaveMillis;
+  const uint64_t haste = is_wanted && !is_empty && missing_.empty() ? 5 : 1;
+  const uint64_t age = std::min(haste * (now - first_change_millis_), kLongestSaveMillis);
+  return haste * pause >= kPauseMillis - kPauseMillis * age / kLongestSaveMillis;
 }
 
 // The backup's name reaches the disk first: not every host writes names in the order in which they
