@@ -99,7 +99,7 @@ class Win32FileHandle final : public FileHandle {
   const HANDLE handle_;
 };
 
-bool WriteReplacement(const Path& path, const Path& of, std::string_view contents) {
+bool WriteReplacement(const Path& path, const Path& of, std::string_view contents, bool flushes) {
   if (!CreateEmptyFile(path)) return false;
   // First, because the contents may be for the user's eyes alone.
   std::error_code error;
@@ -110,7 +110,7 @@ bool WriteReplacement(const Path& path, const Path& of, std::string_view content
   const auto file = FileHandle::OpenExisting(path, FileAccess::kGenericWrite);
   uint64_t written = 0;
   return file && file->Write(0, contents.data(), contents.size(), &written) &&
-         written == contents.size() && file->Flush();
+         written == contents.size() && (!flushes || file->Flush());
 }
 
 // A replacement is written as "<file>.<process>-<thread>.zub-next": no two writers share one.
@@ -223,21 +223,23 @@ bool IsWriteProtected(const Path& path) {
   return is_read_only || !FileHandle::OpenExisting(path, FileAccess::kGenericWrite);
 }
 
-bool ReplaceFile(const Path& path, std::string_view contents) {
+bool ReplaceFile(const Path& path, std::string_view contents, bool flushes) {
   if (IsWriteProtected(path)) return false;
   // A link keeps pointing to the file that it names.
   std::error_code error;
   const Path linked = ::std::filesystem::canonical(path, error);
   const Path target = error ? path : linked;
+  // Where a link leads, no caller flushes.
+  flushes |= ::std::filesystem::is_symlink(path, error);
   RemoveAbandonedReplacements(target.parent_path());
   const Path replacement = ReplacementOf(target);
-  const bool is_written = WriteReplacement(replacement, target, contents);
+  const bool is_written = WriteReplacement(replacement, target, contents, flushes);
   if (is_written) ::std::filesystem::rename(replacement, target, error);
   if (!is_written || error) {
     ::std::filesystem::remove(replacement, error);
     return false;
   }
-  FlushFolder(target.parent_path());
+  if (flushes) FlushFolder(target.parent_path());
   return true;
 }
 

@@ -52,8 +52,10 @@ bool IsWriteProtected(const ::std::filesystem::path& path);
 
 // Puts `contents` in place of the file in one step: a crash leaves the old file or the new one.
 // What it leaves besides goes when the next file of that folder is replaced. A protected file
-// stays, and others keep their permissions.
-bool ReplaceFile(const ::std::filesystem::path& path, std::string_view contents);
+// stays, and others keep their permissions. Without `flushes` the caller has a backup until he has
+// had the file reach the disk.
+bool ReplaceFile(const ::std::filesystem::path& path, std::string_view contents,
+                 bool flushes = true);
 
 enum class HostFileKind : uint32_t { kFile, kFolder };
 

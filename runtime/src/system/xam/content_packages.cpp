@@ -50,7 +50,7 @@ auto ThumbnailWriter(std::string_view bytes) {
   return [bytes](const std::filesystem::path& folder) {
     std::error_code error;
     std::filesystem::create_directories(folder, error);
-    return filesystem::ReplaceFile(folder / PackagePlace::kThumbnail, bytes);
+    return filesystem::ReplaceFile(folder / PackagePlace::kThumbnail, bytes, false);
   };
 }
 

@@ -135,7 +135,7 @@ bool UserProfile::PutSettings(const Settings& settings) {
     std::error_code error;
     std::filesystem::create_directories(folder, error);
     return std::ranges::all_of(files, [&](const auto& file) {
-      return filesystem::ReplaceFile(folder / file.first, file.second);
+      return filesystem::ReplaceFile(folder / file.first, file.second, false);
     });
   };
   const bool are_saved = KeepXuid() && XSucceeded(saves.Fill(writer, write)) &&
