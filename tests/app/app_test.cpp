@@ -451,6 +451,24 @@ TEST_F(App, FindsThePlayerWhenTheDesktopHasGotAFolderForDocuments) {
   EXPECT_NE(player, "");
 }
 
+// Cleaning the sources would delete him.
+TEST_F(App, PutsNoNewPlayerWhereTheProgramLies) {
+  QuitAfterOneFrame();
+  setenv("HOME", std::filesystem::current_path().c_str(), 1);
+  unsetenv("XDG_CONFIG_HOME");
+  std::filesystem::create_directory_symlink(filesystem::GetExecutableFolder(), "test");
+  EXPECT_EQ(Run({"--game_data_root=game", "--user_data_root="}), 0);
+  EXPECT_FALSE(std::filesystem::remove("test/xuid"));
+  const std::string player = test::ReadText("Documents/test/xuid");
+  EXPECT_NE(player, "");
+
+  // The program has moved.
+  std::filesystem::remove("test");
+  EXPECT_EQ(Run({"--game_data_root=game", "--user_data_root="}), 0);
+  EXPECT_EQ(test::ReadText("Documents/test/xuid"), player);
+  EXPECT_FALSE(std::filesystem::exists("test"));
+}
+
 TEST_F(App, IsAsLargeAsItsSettingSaysWhoeverChangesIt) {
   script = {[] { test::SetFlag("fullscreen", "true"); },
             [&] {

@@ -40,12 +40,20 @@ void MakePathFlagsAbsolute() {
 // The desktop may name another folder for documents than at the player's first start: the place
 // that already holds the player's data wins.
 std::filesystem::path FindUserDataRoot(const std::string& name) {
-  const std::vector<std::filesystem::path> places = filesystem::GetUserDocumentsFolders();
+  std::vector<std::filesystem::path> places = filesystem::GetUserDocumentsFolders();
+  // The last is the home folder.
+  if (!places.empty()) places.push_back(places.back() / "Documents");
   std::error_code error;
   for (const std::filesystem::path& place : places) {
     for (const char* const own : {"xuid", "cache"}) {
       if (std::filesystem::exists(place / name / own, error)) return place / name;
     }
+  }
+  // Where the program itself lies, a new player would go with the next cleaning of its sources.
+  const std::filesystem::path program = filesystem::GetExecutablePath();
+  for (const std::filesystem::path& place : places) {
+    const auto way = std::filesystem::relative(program, place / name, error);
+    if (way.native().starts_with("..")) return place / name;
   }
   return (places.empty() ? "" : places.front()) / name;
 }
