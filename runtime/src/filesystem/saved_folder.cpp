@@ -196,10 +196,11 @@ bool SavedFolder::Commit(When when, uint64_t now) {
   if (!missing_.empty()) return false;
   if (!has_backup_) return true;
 
-  // Only a guest that waits for the answer, or that another copy waits for, is kept from changing
-  // more.
+  // Only a guest that waits for the answer is kept from changing more, and one that makes no pause
+  // while another copy waits.
   const uint64_t changes = changes_;
-  const bool may_change = when != When::kAsked && !IsWantedLocked();
+  const bool makes_pause = now - last_change_millis_ >= 500;
+  const bool may_change = when != When::kAsked && (makes_pause || !IsWantedLocked());
   if (may_change) lock.unlock();
   std::vector<Path> lost;
   const bool is_synced = Sync(&lost);
