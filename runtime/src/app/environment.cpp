@@ -45,7 +45,7 @@ std::filesystem::path FindUserDataRoot(const std::string& name) {
   if (!places.empty()) places.push_back(places.back() / "Documents");
   std::error_code error;
   for (const std::filesystem::path& place : places) {
-    for (const char* const own : {"xuid", "cache"}) {
+    for (const char* const own : {"xuid", "cache", "Unfinished"}) {
       if (std::filesystem::exists(place / name / own, error)) return place / name;
     }
   }
