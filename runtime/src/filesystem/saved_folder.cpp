@@ -283,12 +283,12 @@ bool SavedFolder::IsDueLocked(When when, uint64_t now) const {
   const uint64_t pause = now - last_change_millis_;
   if (when == When::kAfterPause) return pause >= 1000;
   // The pause is longer than a busy host makes within a save. It shrinks as the first change gets
-  // older, because a guest may never pause for that long. Where another copy waits, a fifth of both
-  // will do, unless the save has yet to begin, or to make up for what it misses.
+  // older, because a guest may never pause for that long. Where another copy waits, that goes five
+  // times as fast, unless the save has yet to begin, or to make up for what it misses.
   constexpr uint64_t kPauseMillis = 5'000;
   const uint64_t haste = is_wanted && !is_empty && missing_.empty() ? 5 : 1;
   const uint64_t age = std::min(haste * (now - first_change_millis_), kLongestSaveMillis);
-  return haste * pause >= kPauseMillis - kPauseMillis * age / kLongestSaveMillis;
+  return pause >= kPauseMillis - kPauseMillis * age / kLongestSaveMillis;
 }
 
 // The backup's name reaches the disk first: not every host writes names in the order in which they
