@@ -34,8 +34,6 @@ constexpr int kMostAnswers = 16;
 constexpr auto kSearchPause = std::chrono::seconds(30);  // after one that found nothing
 constexpr auto kLongestAnswer = milliseconds(3000);
 
-constexpr uint32_t kOnlyEndlessLeases = 725;
-
 // Of an answer to the search: where the device describes itself.
 std::string LocationIn(std::string_view answer) {
   constexpr std::string_view kHeader = "\nlocation:";
@@ -171,7 +169,8 @@ PortMapper::Outcome PortMapper::Add(uint16_t port, const std::string& client,
     return OutcomeOf(Ask("AddPortMapping", arguments));
   };
   const Outcome outcome = add(lease);
-  return outcome.error == kOnlyEndlessLeases ? add(std::chrono::seconds(0)) : outcome;
+  // Routers that know only endless leases refuse all others, by various codes.
+  return outcome.error && outcome.error != kPortIsTaken ? add(std::chrono::seconds(0)) : outcome;
 }
 
 PortMapper::Outcome PortMapper::Remove(uint16_t port) {
