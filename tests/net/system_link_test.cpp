@@ -61,11 +61,11 @@ class Peer {
       platform::Socket::Create(kFamilyIpv4, kSocketDatagram, kProtocolUdp);
 };
 
-// Answers every search for a router, in somebody else's name, and then describes itself without
-// end.
-class EndlessDevice {
+// Answers a search for a router, in somebody else's name, and then each connection as it is told.
+class Device {
  public:
-  EndlessDevice() {
+  explicit Device(std::function<void(platform::Socket& connection)> answer)
+      : answer_(std::move(answer)) {
     const ip_mreqn group{.imr_multiaddr = {inet_addr("239.255.255.250")},
                          .imr_address = {inet_addr("10.77.0.1")}};
     const sockaddr_in port{.sin_family = AF_INET, .sin_port = htons(1900)};
@@ -75,32 +75,26 @@ class EndlessDevice {
     EXPECT_TRUE(listener_->Listen(1));
     thread_ = std::thread([this] { Answer(); });
   }
-  ~EndlessDevice() {
+  ~Device() {
     listener_->Close();
     thread_.join();
     close(search_);
   }
 
-  std::atomic<size_t> sent{0};
-
  private:
   void Answer() {
     constexpr std::string_view kAnswer =
         "HTTP/1.1 200 OK\r\nLocation: http://198.51.100.2:5000/\r\n\r\n";
-    const std::vector<uint8_t> spaces(1 << 16, ' ');
     sockaddr_in asker;
     socklen_t size = sizeof(asker);
     uint8_t question[1024];
     recvfrom(search_, question, sizeof(question), 0, reinterpret_cast<sockaddr*>(&asker), &size);
     sendto(search_, kAnswer.data(), kAnswer.size(), 0, reinterpret_cast<sockaddr*>(&asker), size);
     SocketAddress client;
-    const auto connection = listener_->Accept(client);
-    if (!connection) return;
-    connection->Receive(question, 0);
-    connection->Send(Bytes("HTTP/1.1 200 OK\r\n\r\n"), 0);
-    while (connection->Send(spaces, 0) > 0) sent += spaces.size();
+    while (const auto connection = listener_->Accept(client)) answer_(*connection);
   }
 
+  const std::function<void(platform::Socket& connection)> answer_;
   const int search_ = socket(AF_INET, SOCK_DGRAM, 0);
   const std::unique_ptr<platform::Socket> listener_ =
       platform::Socket::Create(kFamilyIpv4, kSocketStream, kProtocolTcp);
@@ -364,12 +358,54 @@ TEST_F(SystemLinkTest, LeavesAnotherMachineItsMapping) {
 }
 
 TEST_F(SystemLinkTest, ReadsOnlySoMuchOfWhatCallsItselfARouter) {
-  const EndlessDevice device;
+  std::atomic<size_t> sent = 0;
+  const Device device([&](platform::Socket& connection) {
+    const std::vector<uint8_t> spaces(1 << 16, ' ');
+    uint8_t question[1024];
+    connection.Receive(question, 0);
+    connection.Send(Bytes("HTTP/1.1 200 OK\r\n\r\n"), 0);
+    while (connection.Send(spaces, 0) > 0) sent += spaces.size();
+  });
   SetFlag("systemlink_upnp_enabled", "true");
   const auto socket = Open("0.0.0.0", kBasePort);
   EXPECT_TRUE(console->log.Await("System Link UPnP failed to map UDP port 1001"));
-  EXPECT_GT(device.sent, 0u);
-  EXPECT_LT(device.sent, 32u << 20);
+  EXPECT_GT(sent, 0u);
+  EXPECT_LT(sent, 32u << 20);
+}
+
+// It knows only endless leases, and it renews no mapping: not even what an earlier run has left.
+TEST_F(SystemLinkTest, MapsAPortAtAStubbornRouter) {
+  std::atomic<bool> is_mapped = true;
+  const auto answer_to = [&](std::string_view request) -> std::string {
+    const auto asks = [&](std::string_view text) { return request.find(text) != request.npos; };
+    if (asks("GET /")) {
+      return "200 OK\r\n\r\n<service><serviceType>urn:schemas-upnp-org:service:WANIPConnection:1"
+             "</serviceType><controlURL>/control</controlURL></service>";
+    }
+    if (asks("#GetSpecific") && is_mapped) {
+      return "200 OK\r\n\r\n<NewInternalClient>10.77.0.1</NewInternalClient>";
+    }
+    if (asks("#Delete")) is_mapped = false;
+    if (!asks("#Add")) return "200 OK\r\n\r\n";
+    if (!asks("<NewLeaseDuration>0<")) return "500 Error\r\n\r\n<errorCode>402</errorCode>";
+    if (is_mapped.exchange(true)) return "500 Error\r\n\r\n<errorCode>718</errorCode>";
+    return "200 OK\r\n\r\n";
+  };
+  const Device router([&](platform::Socket& connection) {
+    std::string request;
+    uint8_t piece[1024];
+    do {
+      const int32_t length = connection.Receive(piece, 0);
+      if (length <= 0) return;
+      request.append(piece, piece + length);
+    } while (!request.ends_with(request.starts_with("GET") ? "\r\n\r\n" : "</s:Envelope>"));
+    connection.Send(Bytes("HTTP/1.1 " + answer_to(request)), 0);
+  });
+  SetFlag("systemlink_upnp_enabled", "true");
+  const auto socket = Open("0.0.0.0", kBasePort);
+  EXPECT_TRUE(console->log.Await("System Link UPnP mapped UDP 1001 -> 10.77.0.1:1001"));
+  ShutdownUpnpMappings();
+  EXPECT_FALSE(is_mapped);
 }
 
 TEST_F(SystemLinkTest, DoesWithoutARouter) {

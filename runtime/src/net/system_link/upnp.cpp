@@ -84,8 +84,13 @@ bool AddUpnpUdpMapping(uint16_t port, const std::string& client, Mapping& mappin
     }
     router.Remove(port);
   }
-  const platform::PortMapper::Outcome outcome =
-      router.Add(port, client, cvar::GetFlagString("systemlink_upnp_description"), kLease);
+  const std::string description = cvar::GetFlagString("systemlink_upnp_description");
+  platform::PortMapper::Outcome outcome = router.Add(port, client, description, kLease);
+  // Some routers renew no mapping.
+  if (outcome.error == platform::PortMapper::kPortIsTaken && holder == client &&
+      router.Remove(port).succeeded) {
+    outcome = router.Add(port, client, description, kLease);
+  }
   const bool is_taken = outcome.error == platform::PortMapper::kPortIsTaken;
   if (outcome.succeeded) {
     mapping.complaint.clear();
@@ -98,7 +103,7 @@ bool AddUpnpUdpMapping(uint16_t port, const std::string& client, Mapping& mappin
         "forgets that, in two minutes or when it restarts, players elsewhere will not reach a "
         "match that is hosted here.",
         port, mapping.client));
-  } else if (is_taken) {
+  } else if (is_taken && holder.empty()) {
     // Not every router says to which machine the port leads.
     ExplainTakenPort(port, "another machine", mapping);
   } else if (FLAGS(systemlink_upnp_log)) {
