@@ -389,6 +389,8 @@ TEST_F(WebClientTest, FindsMatchesBesideOneWithEndlessProperties) {
   service.Script("GET .*AB/properties", NetplayService::kFlood);
   for (int i = 0; i < 2; ++i) EXPECT_EQ(client.SearchSessions(0, 8, 1, false).size(), 2u);
   EXPECT_EQ(log.Count("XLive web session properties get failed (HTTP 200)"), 1u);
+  service.Script("GET .*AB/properties", 404);
+  EXPECT_EQ(client.SearchSessions(0, 8, 1, false).size(), 1u) << "beside one that is being deleted";
 }
 
 TEST_F(WebClientTest, AnswersBetweenTwoRequestsOfAnAnnouncement) {
@@ -421,6 +423,7 @@ TEST_F(WebClientTest, SearchesAsFarAsAsked) {
   Json answer = {7, {{"id", "x"}}, {{"id", "1"}}};
   for (const char* id : {"A", "B", "C"}) answer.push_back({{"id", id}, {"hostAddress", "1.2.3.4"}});
   service.Script("POST .*/search", 200, answer.dump());
+  service.Script("GET .*/properties", 200, "{}");
   EXPECT_THAT(client.SearchSessions(0, 0, 1, false), IsEmpty());
   const std::vector<XLiveWebSession> found = client.SearchSessions(5, 2, 3, true);
   ASSERT_EQ(found.size(), 2u);

@@ -20,17 +20,18 @@ void NoteHostOf(const XLiveWebSession& session) {
   notes.session_hosts[session.id()] = session.xuid;
 }
 
-// A session that has no properties is left without.
-void FetchSessionProperties(const Line& line, XLiveWebSession& session) {
-  if (!session.id()) return;
+// A session that has no properties is left without. False when the service has just deleted it.
+bool FetchSessionProperties(const Line& line, XLiveWebSession& session) {
+  if (!session.id()) return true;
   const HttpResponse response =
       line.Ask("session properties get", "GET", line.SessionPath(session.id(), "/properties"));
   const Json answer = ParseJson(response.body);
   const Json& records = JsonField(answer, "properties");
-  if (!response.succeeded() || !records.is_array()) return;
+  if (!response.succeeded() || !records.is_array()) return response.status != kHttpNotFound;
   AddSessionProperties(session, records);
   ZUB_REQUEST_LOG(INFO, "XLive web fetched {} propert(y/ies) and {} context(s) for session {:016X}",
                   session.properties.size(), session.contexts.size(), session.id());
+  return true;
 }
 
 void LogFoundSession(size_t index, const XLiveWebSession& session) {
@@ -89,9 +90,11 @@ std::vector<XLiveWebSession> XLiveWebClient::SearchSessions(uint32_t search_inde
     return {};
   }
   const Line line;
-  std::vector<XLiveWebSession> sessions =
-      ListSessions(line, search_index, results_count, user_count, include_searcher_xuid);
-  for (XLiveWebSession& session : sessions) FetchSessionProperties(line, session);
+  std::vector<XLiveWebSession> sessions;
+  for (XLiveWebSession& session :
+       ListSessions(line, search_index, results_count, user_count, include_searcher_xuid)) {
+    if (FetchSessionProperties(line, session)) sessions.push_back(std::move(session));
+  }
   ZUB_REQUEST_LOG(INFO, "XLive web session search index={} requested={} returned={}", search_index,
                   results_count, sessions.size());
   for (size_t i = 0; i < sessions.size(); ++i) LogFoundSession(i, sessions[i]);
