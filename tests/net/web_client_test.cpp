@@ -358,15 +358,17 @@ TEST_F(WebClientTest, IsRegisteredAgainWhileItPlaysAtAnotherMachines) {
   AddOtherSession();
   EXPECT_TRUE(is_known()) << "after the service has restarted";
 
-  service.Script("POST players/find", 200, R"({"xuid":"77","hostAddress":"127.0.0.1"})");
-  service.TakeRequests();
-  std::vector<std::string> requests;
-  EXPECT_TRUE(Eventually([&] {
-    std::ranges::copy(service.TakeRequests(), std::back_inserter(requests));
-    return std::ranges::count(requests, "GET whoami") >= 4;
-  }));
-  EXPECT_THAT(requests, Contains(StartsWith("POST players {")).Times(testing::Le(1)))
-      << "beside a neighbour";
+  for (const auto& [status, body] :
+       {std::pair(200, R"({"xuid":"77","hostAddress":"127.0.0.1"})"), {404, ""}}) {
+    service.Script("POST players/find", status, body);
+    service.TakeRequests();
+    std::vector<std::string> requests;
+    EXPECT_TRUE(Eventually([&] {
+      std::ranges::copy(service.TakeRequests(), std::back_inserter(requests));
+      return std::ranges::count(requests, "GET whoami") >= 4;
+    }));
+    EXPECT_THAT(requests, Contains(StartsWith("POST players {")).Times(testing::Le(1))) << status;
+  }
 }
 
 TEST_F(WebClientTest, SaysOnceWhatIsRefused) {

@@ -16,6 +16,7 @@ namespace web {
 namespace {
 
 constexpr auto kRetryWait = std::chrono::seconds(5);
+constexpr auto kMissPeriod = std::chrono::minutes(1);
 constexpr auto kLongestShutdown = std::chrono::seconds(2);
 constexpr int64_t kShutdownRetryMicros = 100'000;
 
@@ -270,7 +271,10 @@ void LookForPlayer(const Line& line) {
   const HttpResponse response = line.Post("player find", "players/find", address);
   const std::optional<XLiveWebPlayer> found = ParsePlayerRecord(ParseJson(response.body));
   if (found && found->xuid != line.player().xuid) line.DoubtRegistration();
-  if (response.status != kHttpNotFound) return;
+  // There are services that do not find whom they know.
+  Clock::time_point& missed_at = State().missed_at;
+  if (response.status != kHttpNotFound || Clock::now() - missed_at < kMissPeriod) return;
+  missed_at = Clock::now();
   line.ForgetRegistration();
   for (auto& [id, session] : State().standing) {
     if (!session.hosting) session = {};

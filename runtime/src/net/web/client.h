@@ -97,6 +97,7 @@ struct XLiveWebClientState {
   // What the service knows. This belongs to the client's own thread, and after its end to the one
   // that takes everything back.
   AdvertisedSessions standing;
+  Clock::time_point missed_at;  // when the service's not finding the player last counted
 
   Worker worker;  // the last, since it uses all of this
 
