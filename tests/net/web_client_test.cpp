@@ -358,6 +358,13 @@ TEST_F(WebClientTest, IsRegisteredAgainWhileItPlaysAtAnotherMachines) {
   AddOtherSession();
   EXPECT_TRUE(is_known()) << "after the service has restarted";
 
+  service.Script(".*", 503);
+  EXPECT_TRUE(log.Await("XLive web client unavailable"));
+  service.ForgetEverything();
+  service.ClearScripts();
+  AddOtherSession();
+  EXPECT_TRUE(is_known()) << "after the service was away";
+
   for (const auto& [status, body] :
        {std::pair(200, R"({"xuid":"77","hostAddress":"127.0.0.1"})"), {404, ""}}) {
     service.Script("POST players/find", status, body);

@@ -240,8 +240,13 @@ bool TellEverything(const Line& line) {
   XLiveWebClientState& state = State();
   const AdvertisedSessions wanted = SessionsToAdvertise();
   TakeBackTheRest(line, wanted);
+  const bool is_newly_registered = state.is_newly_registered.exchange(false);
   for (const auto& [id, session] : wanted) {
     if (state.is_away) return false;
+    // Who had to register may have been forgotten in another machine's session, too.
+    if (is_newly_registered && !session.hosting) {
+      for (auto& member : state.standing[id].members) member.second = Membership::kExpected;
+    }
     Advert advert{line, id, session, state.standing[id]};
     if (session.hosting && !TellHosting(advert)) continue;
     for (const auto tell : {TellMembers, TellProperties, TellQosData}) tell(advert);
@@ -276,9 +281,6 @@ void LookForPlayer(const Line& line) {
   if (response.status != kHttpNotFound || Clock::now() - missed_at < kMissPeriod) return;
   missed_at = Clock::now();
   line.ForgetRegistration();
-  for (auto& [id, session] : State().standing) {
-    if (!session.hosting) session = {};
-  }
 }
 
 bool CleanUp(const Line& line) {

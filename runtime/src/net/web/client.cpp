@@ -194,6 +194,7 @@ bool Line::Register() const {
 
   state.last.Store(response.status, "");
   state.registered = player_;
+  state.is_newly_registered = true;
   state.looked_at = Clock::now();
   state.is_away = false;
   state.is_outage_logged = false;

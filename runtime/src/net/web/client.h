@@ -79,6 +79,7 @@ struct XLiveWebClientState {
   std::atomic<uint64_t> advertised_session_id{0};  // the last that was hosted or joined
   std::atomic<Clock::time_point> left_session_at{};
   std::atomic<bool> is_away{false};  // the service, from a failure until it registers the player
+  std::atomic<bool> is_newly_registered{false};  // the player, until he is joined again
   std::atomic<Clock::time_point> looked_at{};                         // at what the service has
   std::atomic<Clock::time_point> deadline{Clock::time_point::max()};  // of every request
 
