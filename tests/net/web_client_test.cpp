@@ -399,6 +399,8 @@ TEST_F(WebClientTest, FindsMatchesBesideOneWithEndlessProperties) {
   for (int i = 0; i < 2; ++i) EXPECT_EQ(client.SearchSessions(0, 8, 1, false).size(), 2u);
   EXPECT_EQ(log.Count("XLive web session properties get failed (HTTP 200)"), 1u);
   service.Script("GET .*AB/properties", 404);
+  EXPECT_EQ(client.SearchSessions(0, 8, 1, false).size(), 2u) << "beside one without properties";
+  service.Script("GET .*AB", 404);
   EXPECT_EQ(client.SearchSessions(0, 8, 1, false).size(), 1u) << "beside one that is being deleted";
 }
 

@@ -20,7 +20,7 @@ void NoteHostOf(const XLiveWebSession& session) {
   notes.session_hosts[session.id()] = session.xuid;
 }
 
-// A session that has no properties is left without. False when the service has just deleted it.
+// A session that has no properties is left without. False when the service finds none.
 bool FetchSessionProperties(const Line& line, XLiveWebSession& session) {
   if (!session.id()) return true;
   const HttpResponse response =
@@ -93,7 +93,11 @@ std::vector<XLiveWebSession> XLiveWebClient::SearchSessions(uint32_t search_inde
   std::vector<XLiveWebSession> sessions;
   for (XLiveWebSession& session :
        ListSessions(line, search_index, results_count, user_count, include_searcher_xuid)) {
-    if (FetchSessionProperties(line, session)) sessions.push_back(std::move(session));
+    // A service that finds none may have just deleted the session, or may never have got any.
+    if (FetchSessionProperties(line, session) ||
+        line.Ask("session check", "GET", line.SessionPath(session.id())).status != kHttpNotFound) {
+      sessions.push_back(std::move(session));
+    }
   }
   ZUB_REQUEST_LOG(INFO, "XLive web session search index={} requested={} returned={}", search_index,
                   results_count, sessions.size());
