@@ -373,9 +373,10 @@ TEST_F(SystemLinkTest, ReadsOnlySoMuchOfWhatCallsItselfARouter) {
   EXPECT_LT(sent, 32u << 20);
 }
 
-// It knows only endless leases, and it renews no mapping: not even what an earlier run has left.
+// It renews no mapping, not even what an earlier run has left. At first it knows only endless ones.
 TEST_F(SystemLinkTest, MapsAPortAtAStubbornRouter) {
-  std::atomic<bool> is_mapped = true;
+  std::atomic<bool> is_mapped = true, takes_leases = false;
+  std::atomic<int> removals = 0;
   const auto answer_to = [&](std::string_view request) -> std::string {
     const auto asks = [&](std::string_view text) { return request.find(text) != request.npos; };
     if (asks("GET /")) {
@@ -385,9 +386,14 @@ TEST_F(SystemLinkTest, MapsAPortAtAStubbornRouter) {
     if (asks("#GetSpecific") && is_mapped) {
       return "200 OK\r\n\r\n<NewInternalClient>10.77.0.1</NewInternalClient>";
     }
-    if (asks("#Delete")) is_mapped = false;
+    if (asks("#Delete")) {
+      ++removals;
+      is_mapped = false;
+    }
     if (!asks("#Add")) return "200 OK\r\n\r\n";
-    if (!asks("<NewLeaseDuration>0<")) return "500 Error\r\n\r\n<errorCode>402</errorCode>";
+    if (!takes_leases && !asks("<NewLeaseDuration>0<")) {
+      return "500 Error\r\n\r\n<errorCode>402</errorCode>";
+    }
     if (is_mapped.exchange(true)) return "500 Error\r\n\r\n<errorCode>718</errorCode>";
     return "200 OK\r\n\r\n";
   };
@@ -402,8 +408,16 @@ TEST_F(SystemLinkTest, MapsAPortAtAStubbornRouter) {
     connection.Send(Bytes("HTTP/1.1 " + answer_to(request)), 0);
   });
   SetFlag("systemlink_upnp_enabled", "true");
-  const auto socket = Open("0.0.0.0", kBasePort);
-  EXPECT_TRUE(console->log.Await("System Link UPnP mapped UDP 1001 -> 10.77.0.1:1001"));
+  constexpr char kMapped[] = "System Link UPnP mapped UDP 1001 -> 10.77.0.1:1001";
+  object_ref<XSocket> socket = Open("0.0.0.0", kBasePort);
+  EXPECT_TRUE(console->log.Await(kMapped));
+  EXPECT_EQ(removals, 0) << "what is endless may stay";
+  socket->Close();
+  EXPECT_TRUE(console->log.Await("System Link UPnP removed UDP mapping for port 1001"));
+
+  is_mapped = takes_leases = true;
+  socket = Open("0.0.0.0", kBasePort);
+  EXPECT_TRUE(Eventually([&] { return console->log.Count(kMapped) == 2; }));
   ShutdownUpnpMappings();
   EXPECT_FALSE(is_mapped);
 }

@@ -169,8 +169,11 @@ PortMapper::Outcome PortMapper::Add(uint16_t port, const std::string& client,
     return OutcomeOf(Ask("AddPortMapping", arguments));
   };
   const Outcome outcome = add(lease);
-  // Routers that know only endless leases refuse all others, by various codes.
-  return outcome.error && outcome.error != kPortIsTaken ? add(std::chrono::seconds(0)) : outcome;
+  if (!outcome.error || outcome.error == kPortIsTaken) return outcome;
+  // Routers that know only endless leases refuse all others, by various codes. Some also refuse to
+  // add a mapping that they still have.
+  const Outcome endless = add(std::chrono::seconds(0));
+  return endless.error == kPortIsTaken && FindClient(port) == client ? Outcome{true} : endless;
 }
 
 PortMapper::Outcome PortMapper::Remove(uint16_t port) {
