@@ -80,7 +80,7 @@ struct XLiveWebClientState {
   std::atomic<Clock::time_point> left_session_at{};
   std::atomic<bool> is_away{false};  // the service, from a failure until it registers the player
   std::atomic<bool> is_newly_registered{false};  // the player, until he is joined again
-  std::atomic<Clock::time_point> looked_at{};                         // at what the service has
+  std::atomic<Clock::time_point> looked_at{};    // at what the service has
   std::atomic<Clock::time_point> deadline{Clock::time_point::max()};  // of every request
 
   // These belong to the thread whose turn it is. Not a plain mutex: a thread that waits for its
@@ -98,7 +98,8 @@ struct XLiveWebClientState {
   // What the service knows. This belongs to the client's own thread, and after its end to the one
   // that takes everything back.
   AdvertisedSessions standing;
-  Clock::time_point missed_at;  // when the service's not finding the player last counted
+  // When the service's not finding the player last counted. The first time always does.
+  Clock::time_point missed_at{std::chrono::hours(-1)};
 
   Worker worker;  // the last, since it uses all of this
 
