@@ -156,6 +156,27 @@ TEST_P(Pads, AreIdleWhileTheHostHasTheInput) {
 INSTANTIATE_TEST_SUITE_P(, Pads, testing::Values("sdl", "xinput"),
                          [](const auto& info) { return info.param; });
 
+// A driver may end before the update that it has asked for. Here it ends in the middle of one, and
+// the sanitizers see whether the rest still uses it.
+TEST(PadUpdate, OutlivesItsDriver) {
+  test::SetFlag("input_backend", "sdl");
+  const platform::SdlSubsystem subsystem(SDL_INIT_GAMEPAD);
+  test::ConsoleWithInput console;
+  VirtualPad pad;
+  X_INPUT_STATE state;
+  const auto ask = [&] { return console.input->GetState(0, &state); };
+  ASSERT_EQ(ask(), X_ERROR_SUCCESS);
+  std::thread(ask).join();
+  pad.Press(SDL_GAMEPAD_BUTTON_SOUTH);
+  const auto end_driver = [](void* input, SDL_Event*) {
+    static_cast<InputSystem*>(input)->Shutdown();
+    return true;
+  };
+  SDL_AddEventWatch(end_driver, console.input.get());
+  console.app_context.RunPendingUIFunctions(false);
+  EXPECT_EQ(ask(), X_ERROR_DEVICE_NOT_CONNECTED);
+}
+
 TEST(PadKeystrokes, ReleasesComeFirstAndTheLastPressRepeats) {
   const struct {
     uint32_t now_ms;

@@ -79,8 +79,6 @@ void SDLInputDriver::Close() {
   ui::Window* const window = std::exchange(window_, nullptr);
   window->DetachListener(this);
   app_context_ = nullptr;
-  // A queued update refers to this driver, so it runs first.
-  if (update_queued_) window->app_context()->RunPendingUIFunctions(false);
   SDL_RemoveEventWatch(SDLEventWatch, this);
 
   const auto lock = ProcessQueuedEvents();
@@ -157,10 +155,10 @@ X_RESULT SDLInputDriver::GetKeystroke(uint32_t user, uint32_t, X_INPUT_KEYSTROKE
 
 void SDLInputDriver::QueueControllerUpdate() {
   ui::WindowedAppContext* const app_context = app_context_;
-  if (!app_context || update_queued_ || update_queued_.exchange(true)) return;
-  app_context->RunOnUIThread([this] {
+  if (!app_context || *update_queued_ || update_queued_->exchange(true)) return;
+  app_context->RunOnUIThread([queued = update_queued_] {
     SDL_PumpEvents();
-    update_queued_ = false;
+    *queued = false;
   });
 }
 

@@ -9,6 +9,7 @@
 
 #include <array>
 #include <atomic>
+#include <memory>
 #include <mutex>
 #include <optional>
 #include <vector>
@@ -70,7 +71,9 @@ class SDLInputDriver final : public InputDriver, private ui::WindowListener {
   std::optional<platform::SdlSubsystem> gamepad_subsystem_;
 
   std::atomic<ui::WindowedAppContext*> app_context_ = nullptr;  // while SDL runs
-  std::atomic<bool> update_queued_ = false;
+  // An update may run when the driver is gone.
+  const std::shared_ptr<std::atomic<bool>> update_queued_ =
+      std::make_shared<std::atomic<bool>>(false);
   std::atomic<int32_t> watched_events_ = 0;
 
   StateMutex state_mutex_{12, "the pads' driver's"};
