@@ -77,25 +77,27 @@ X_RESULT MnkInputDriver::GetKeystroke(uint32_t user, uint32_t, X_INPUT_KEYSTROKE
 X_RESULT MnkInputDriver::GetState(uint32_t user, X_INPUT_STATE* state) {
   if (!IsOurs(user)) return X_ERROR_DEVICE_NOT_CONNECTED;
   const std::lock_guard lock(state_mutex_);
-  const bool listens = HasInput();
-  if (listens) FollowKeyCatchers();
-  ApplyMouseMode();
+  const bool listens = HasInputLocked();
+  if (listens) FollowKeyCatchersLocked();
+  ApplyMouseModeLocked();
 
   XINPUT_GAMEPAD pad{};
   if (listens) {
-    pad = turns_view_ ? PollMouseLook() : PollMenu();
+    pad = turns_view_ ? PollMouseLookLocked() : PollMenuLocked();
     pad.wButtons |= keys_.Buttons();
     if (std::exchange(start_is_due_, false)) pad.wButtons |= XINPUT_GAMEPAD_START;
     keys_.EndPoll();
   } else {
-    ReleaseKeys();
+    ReleaseKeysLocked();
     ClearMenuPointer();
   }
   *state = {++packet_number_, ToGuest(pad)};
   return FLAGS(mnk_mode) ? X_ERROR_SUCCESS : X_ERROR_DEVICE_NOT_CONNECTED;
 }
 
-bool MnkInputDriver::HasInput() const { return FLAGS(mnk_mode) && has_focus_ && IsInputActive(); }
+bool MnkInputDriver::HasInputLocked() const {
+  return FLAGS(mnk_mode) && has_focus_ && IsInputActive();
+}
 
 void MnkInputDriver::OnOtherPad(uint32_t user, const X_INPUT_GAMEPAD& pad) {
   const bool is_tilted = std::max(std::abs(pad.thumb_lx), std::abs(pad.thumb_ly)) > kClearTilt;
@@ -104,9 +106,9 @@ void MnkInputDriver::OnOtherPad(uint32_t user, const X_INPUT_GAMEPAD& pad) {
   menu_.pointer().PutAside();
 }
 
-XINPUT_GAMEPAD MnkInputDriver::PollMenu() { return {.wButtons = menu_.Poll()}; }
+XINPUT_GAMEPAD MnkInputDriver::PollMenuLocked() { return {.wButtons = menu_.Poll()}; }
 
-XINPUT_GAMEPAD MnkInputDriver::PollMouseLook() {
+XINPUT_GAMEPAD MnkInputDriver::PollMouseLookLocked() {
   const POINT motion = std::exchange(look_motion_, {});
   const Stick look = !FLAGS(mnk_raw_mouse)          ? DirectStick(motion)
                      : FLAGS(mnk_native_mouse_look) ? Stick{}
@@ -132,19 +134,19 @@ void MnkInputDriver::OnKeyDown(ui::KeyEvent& event) {
   if (!has_focus_) return;
   const uint16_t key = event.key_code;
   if (FLAGS(mnk_mode) && key == VK_ESCAPE && keys_.IsBound(key, Control::kStart)) {
-    HandleEscape();
+    HandleEscapeLocked();
     if (!escape_start_latch_ && !event.previously_down) start_is_due_ = escape_start_latch_ = true;
     return;
   }
 
   const bool repeats = event.previously_down || event.repeat_count > 1;
-  QueueKeystroke(event, XINPUT_KEYSTROKE_KEYDOWN | (repeats ? XINPUT_KEYSTROKE_REPEAT : 0));
+  QueueKeystrokeLocked(event, XINPUT_KEYSTROKE_KEYDOWN | (repeats ? XINPUT_KEYSTROKE_REPEAT : 0));
   if (!FLAGS(mnk_mode)) return;
-  if (key == VK_ESCAPE) return HandleEscape();
+  if (key == VK_ESCAPE) return HandleEscapeLocked();
 
   keys_.Press(key);
   if (keys_.IsBound(key, Control::kLeftStickPress, Control::kRightStickPress)) {
-    TakeMouseForLooking();
+    TakeMouseForLookingLocked();
   }
   if (turns_view_) return;
   const bool changes_menu =
@@ -170,11 +172,11 @@ void MnkInputDriver::OnKeyUp(ui::KeyEvent& event) {
   const std::lock_guard lock(state_mutex_);
   // The press of this Escape became Start: the guest has not heard of the key going down.
   if (event.key_code == VK_ESCAPE && std::exchange(escape_start_latch_, false)) return;
-  if (has_focus_) QueueKeystroke(event, XINPUT_KEYSTROKE_KEYUP);
+  if (has_focus_) QueueKeystrokeLocked(event, XINPUT_KEYSTROKE_KEYUP);
   keys_.Release(event.key_code);
 }
 
-void MnkInputDriver::QueueKeystroke(const ui::KeyEvent& event, uint16_t flags) {
+void MnkInputDriver::QueueKeystrokeLocked(const ui::KeyEvent& event, uint16_t flags) {
   if (!FLAGS(keyboard_passthrough) || !IsKeyboardKey(event.key_code)) return;
   const char16_t character = flags & XINPUT_KEYSTROKE_KEYDOWN ? event.character : 0;
   // The key that opens the title's console must not be typed into it.
@@ -190,13 +192,13 @@ void MnkInputDriver::QueueKeystroke(const ui::KeyEvent& event, uint16_t flags) {
 }
 
 // Escape always gives the pointer back, and is never held as a control.
-void MnkInputDriver::HandleEscape() {
+void MnkInputDriver::HandleEscapeLocked() {
   menu_.ResetMenuNavigation();
   mouse_mode_ = mouse_mode_ == MouseMode::kTurnsView ? MouseMode::kGivenBack : MouseMode::kPoints;
-  ApplyMouseMode();
+  ApplyMouseModeLocked();
 }
 
-void MnkInputDriver::ReleaseKeys() {
+void MnkInputDriver::ReleaseKeysLocked() {
   keys_.ReleaseAll();
   menu_.OnClickEnd();
   menu_.CancelSteering();
@@ -204,17 +206,17 @@ void MnkInputDriver::ReleaseKeys() {
 }
 
 // Called when another window or an overlay takes the keyboard and the pointer.
-void MnkInputDriver::Interrupt() {
+void MnkInputDriver::InterruptLocked() {
   if (mouse_mode_ == MouseMode::kGivenBack) mouse_mode_ = MouseMode::kPoints;
-  ReleaseKeys();
+  ReleaseKeysLocked();
   keystrokes_.clear();
   menu_.ResetMenuNavigation();
-  ApplyMouseMode();
+  ApplyMouseModeLocked();
 }
 
-void MnkInputDriver::Resume() {
+void MnkInputDriver::ResumeLocked() {
   menu_.ResetMenuNavigation();
-  ApplyMouseMode();
+  ApplyMouseModeLocked();
 }
 
 // The mouse.
@@ -230,7 +232,7 @@ void MnkInputDriver::OnMouseDown(ui::MouseEvent& event) {
   }
   const uint16_t key = KeyOf(event.button);
   if (key == VK_LBUTTON && !turns_view_) menu_.OnClick();
-  if (key == VK_RBUTTON || key == VK_MBUTTON) TakeMouseForLooking();
+  if (key == VK_RBUTTON || key == VK_MBUTTON) TakeMouseForLookingLocked();
   keys_.Press(key);
 }
 
@@ -289,19 +291,19 @@ void MnkInputDriver::NoteClientSize() {
 void MnkInputDriver::OnFocusLost(ui::UISetupEvent&) {
   const std::lock_guard lock(state_mutex_);
   has_focus_ = false;
-  Interrupt();
+  InterruptLocked();
 }
 
 void MnkInputDriver::OnFocusGained(ui::UISetupEvent&) {
   const std::lock_guard lock(state_mutex_);
   has_focus_ = true;
-  Resume();
+  ResumeLocked();
 }
 
 void MnkInputDriver::SetOverlayOpen(bool open) {
   const std::lock_guard lock(state_mutex_);
   if (std::exchange(overlay_is_open_, open) == open) return;
-  open ? Interrupt() : Resume();
+  open ? InterruptLocked() : ResumeLocked();
 }
 
 void MnkInputDriver::OnClosing(ui::UIEvent&) {
@@ -315,7 +317,7 @@ void MnkInputDriver::DetachFromWindow() {
     const std::lock_guard lock(state_mutex_);
     has_focus_ = false;
     mouse_mode_ = MouseMode::kPoints;
-    Interrupt();
+    InterruptLocked();
   }
   cursor_->Detach();
   window_->DetachInputListener(this);

@@ -62,20 +62,20 @@ class MnkInputDriver final : public InputDriver,
   void DetachFromWindow();
 
   // `state_mutex_` is held by the callers of all that follows.
-  bool HasInput() const;
-  XINPUT_GAMEPAD PollMenu();
-  XINPUT_GAMEPAD PollMouseLook();
-  void QueueKeystroke(const ui::KeyEvent& event, uint16_t flags);
-  void HandleEscape();
-  void ReleaseKeys();
-  void Interrupt();
-  void Resume();
+  bool HasInputLocked() const;
+  XINPUT_GAMEPAD PollMenuLocked();
+  XINPUT_GAMEPAD PollMouseLookLocked();
+  void QueueKeystrokeLocked(const ui::KeyEvent& event, uint16_t flags);
+  void HandleEscapeLocked();
+  void ReleaseKeysLocked();
+  void InterruptLocked();
+  void ResumeLocked();
 
-  void TakeMouseForLooking();
-  void FollowKeyCatchers();
+  void TakeMouseForLookingLocked();
+  void FollowKeyCatchersLocked();
   // Called after every change of what captures the mouse, and with every poll.
-  void ApplyMouseMode();
-  void ClearLookMotion();
+  void ApplyMouseModeLocked();
+  void ClearLookMotionLocked();
 
   ui::Window* window_ = nullptr;  // the UI thread's
   const std::shared_ptr<HostCursor> cursor_ = std::make_shared<HostCursor>();

@@ -10,17 +10,17 @@ namespace zub::input::mnk {
 
 // Keys that take the mouse for looking, Shift above all, are also typed into the title's chat.
 // There they leave it alone.
-void MnkInputDriver::TakeMouseForLooking() {
+void MnkInputDriver::TakeMouseForLookingLocked() {
   uint32_t key_catchers = 0;
   GetKeyCatchers(&key_catchers, nullptr);
   if (key_catchers || overlay_is_open_) return;
   mouse_mode_ = MouseMode::kTurnsView;
-  ApplyMouseMode();
+  ApplyMouseModeLocked();
 }
 
 // Only a change of the key catchers changes the mode: in between, the user takes and leaves the
 // mouse as he likes.
-void MnkInputDriver::FollowKeyCatchers() {
+void MnkInputDriver::FollowKeyCatchersLocked() {
   uint32_t mask, counter;
   if (overlay_is_open_ || !GetKeyCatchers(&mask, &counter)) return;
   if (std::exchange(last_key_catcher_counter_, counter) == counter) return;
@@ -32,12 +32,13 @@ void MnkInputDriver::FollowKeyCatchers() {
   }
 }
 
-void MnkInputDriver::ApplyMouseMode() {
-  const bool turns_view = mouse_mode_ == MouseMode::kTurnsView && HasInput() && !overlay_is_open_;
+void MnkInputDriver::ApplyMouseModeLocked() {
+  const bool turns_view =
+      mouse_mode_ == MouseMode::kTurnsView && HasInputLocked() && !overlay_is_open_;
   if (std::exchange(turns_view_, turns_view) != turns_view) {
     menu_.ResetMenuNavigation();
     keys_.ReleaseMouseButtons();
-    ClearLookMotion();
+    ClearLookMotionLocked();
     // The next menu finds the pointer in the middle of the window, where the user has not put it.
     if (turns_view) menu_.pointer().PutAside();
   }
@@ -47,7 +48,7 @@ void MnkInputDriver::ApplyMouseMode() {
   if (turns_view && cursor_->is_captured() && !FLAGS(mnk_raw_mouse)) cursor_->Center();
 }
 
-void MnkInputDriver::ClearLookMotion() {
+void MnkInputDriver::ClearLookMotionLocked() {
   look_motion_ = {};
   ClearNativeMouseLookDelta();
 }

@@ -97,7 +97,7 @@ X_RESULT SDLInputDriver::GetCapabilities(uint32_t user, uint32_t,
   if (user >= slots_.size()) return X_ERROR_BAD_ARGUMENTS;
   QueueControllerUpdate();
   const auto lock = ProcessQueuedEvents();
-  const ControllerSlot* const slot = GetControllerSlot(user);
+  const ControllerSlot* const slot = GetControllerSlotLocked(user);
   if (!slot) return X_ERROR_DEVICE_NOT_CONNECTED;
   *capabilities = ToGuest(platform::GamepadCapabilities(slot->gamepad));
   if (FLAGS(guide_button)) capabilities->gamepad.buttons |= XINPUT_GAMEPAD_GUIDE;
@@ -109,7 +109,7 @@ X_RESULT SDLInputDriver::GetState(uint32_t user, X_INPUT_STATE* state) {
   const bool active = IsInputActive();
   if (active) QueueControllerUpdate();
   const auto lock = ProcessQueuedEvents();
-  ControllerSlot* const slot = GetControllerSlot(user);
+  ControllerSlot* const slot = GetControllerSlotLocked(user);
   if (!slot) return X_ERROR_DEVICE_NOT_CONNECTED;
   if (active != slot->was_active || (active && slot->changed)) {
     ++slot->state.dwPacketNumber;
@@ -125,7 +125,7 @@ X_RESULT SDLInputDriver::SetState(uint32_t user, const X_INPUT_VIBRATION* vibrat
   if (user >= slots_.size()) return X_ERROR_BAD_ARGUMENTS;
   QueueControllerUpdate();
   const auto lock = ProcessQueuedEvents();
-  const ControllerSlot* const slot = GetControllerSlot(user);
+  const ControllerSlot* const slot = GetControllerSlotLocked(user);
   if (!slot) return X_ERROR_DEVICE_NOT_CONNECTED;
   const bool rumbles = platform::RumbleGamepad(
       slot->gamepad, {vibration->left_motor_speed, vibration->right_motor_speed});
@@ -138,9 +138,9 @@ X_RESULT SDLInputDriver::GetKeystroke(uint32_t user, uint32_t, X_INPUT_KEYSTROKE
   const bool active = IsInputActive();
   if (active) QueueControllerUpdate();
   const auto lock = ProcessQueuedEvents();
-  if (!any_user && !GetControllerSlot(user)) return X_ERROR_DEVICE_NOT_CONNECTED;
+  if (!any_user && !GetControllerSlotLocked(user)) return X_ERROR_DEVICE_NOT_CONNECTED;
   for (uint8_t each = 0; each < slots_.size(); ++each) {
-    ControllerSlot* const slot = GetControllerSlot(each);
+    ControllerSlot* const slot = GetControllerSlotLocked(each);
     if (!slot || (!any_user && each != user)) continue;
     if (const auto next = slot->keystrokes.Next(active ? slot->state.Gamepad : XINPUT_GAMEPAD{},
                                                 each, GuestClock::ReadGuestUptimeMillis())) {
@@ -210,7 +210,7 @@ void SDLInputDriver::HandleControllerEventLocked(const SDL_Event& event) {
 
 void SDLInputDriver::OnControllerDeviceAddedLocked(SDL_JoystickID id) {
   // SDL may announce a pad twice.
-  if (FindControllerSlot(id)) return;
+  if (FindControllerSlotLocked(id)) return;
   SDL_Gamepad* const gamepad = SDL_OpenGamepad(id);
   if (!gamepad) return;
   const char* const name = SDL_GetGamepadName(gamepad);
@@ -234,7 +234,7 @@ void SDLInputDriver::OnControllerDeviceAddedLocked(SDL_JoystickID id) {
 }
 
 void SDLInputDriver::OnControllerDeviceRemovedLocked(SDL_JoystickID id) {
-  ControllerSlot* const slot = FindControllerSlot(id);
+  ControllerSlot* const slot = FindControllerSlotLocked(id);
   if (!slot) {
     ZUB_WARN(Core, "SDL OnControllerDeviceRemoved: Ignored. Unused device.");
     return;
@@ -251,14 +251,14 @@ void SDLInputDriver::OnControllerDeviceRemovedLocked(SDL_JoystickID id) {
 }
 
 void SDLInputDriver::OnControllerDeviceAxisChangedLocked(const SDL_GamepadAxisEvent& event) {
-  ControllerSlot* const slot = FindControllerSlot(event.which);
+  ControllerSlot* const slot = FindControllerSlotLocked(event.which);
   if (!slot) return;
   platform::StoreGamepadAxis(event.axis, event.value, &slot->state.Gamepad);
   slot->changed = true;
 }
 
 void SDLInputDriver::OnControllerDeviceButtonChangedLocked(const SDL_GamepadButtonEvent& event) {
-  ControllerSlot* const slot = FindControllerSlot(event.which);
+  ControllerSlot* const slot = FindControllerSlotLocked(event.which);
   if (!slot) return;
   if (event.button >= platform::kKnownGamepadButtons) {
     ZUB_INFO(Core, "SDL HID: Unknown button was pressed: {}.", event.button);
@@ -271,12 +271,12 @@ void SDLInputDriver::OnControllerDeviceButtonChangedLocked(const SDL_GamepadButt
   slot->changed = true;
 }
 
-SDLInputDriver::ControllerSlot* SDLInputDriver::FindControllerSlot(SDL_JoystickID id) {
+SDLInputDriver::ControllerSlot* SDLInputDriver::FindControllerSlotLocked(SDL_JoystickID id) {
   const auto slot = std::ranges::find(slots_, id, &ControllerSlot::id);
   return slot != slots_.end() && slot->gamepad ? &*slot : nullptr;
 }
 
-SDLInputDriver::ControllerSlot* SDLInputDriver::GetControllerSlot(uint32_t user) {
+SDLInputDriver::ControllerSlot* SDLInputDriver::GetControllerSlotLocked(uint32_t user) {
   return slots_[user].gamepad ? &slots_[user] : nullptr;
 }
 

@@ -62,8 +62,8 @@ class SDLInputDriver final : public InputDriver, private ui::WindowListener {
   void OnControllerDeviceRemovedLocked(SDL_JoystickID id);
   void OnControllerDeviceAxisChangedLocked(const SDL_GamepadAxisEvent& event);
   void OnControllerDeviceButtonChangedLocked(const SDL_GamepadButtonEvent& event);
-  ControllerSlot* FindControllerSlot(SDL_JoystickID id);
-  ControllerSlot* GetControllerSlot(uint32_t user);
+  ControllerSlot* FindControllerSlotLocked(SDL_JoystickID id);
+  ControllerSlot* GetControllerSlotLocked(uint32_t user);
 
   // The UI thread's.
   ui::Window* window_ = nullptr;
