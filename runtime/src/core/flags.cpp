@@ -14,7 +14,7 @@
 namespace zub::cvar {
 namespace {
 
-using RegistryLock = std::lock_guard<std::recursive_mutex>;
+using RegistryLock = std::lock_guard<decltype(FlagRegistry::mutex)>;
 using Command = std::function<void()>;
 
 constinit std::atomic<uint32_t> change_count = 0;
