@@ -1,8 +1,8 @@
 // Mutexes that know their place in the order in which a thread may take several.
 //
 // docs/architecture.md has the order. A rank's tens are the number in that list, its ones the place
-// in the line. Where assertions are on, the terminal names both when a thread takes a mutex
-// that comes before another one that it has.
+// in the line. Where assertions are on, a thread that takes a mutex that comes before another one
+// that it has ends the program, and the terminal names both.
 #pragma once
 
 #include <chrono>

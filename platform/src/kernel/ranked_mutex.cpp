@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <array>
 #include <cstdio>
+#include <cstdlib>
 
 #include "platform/guest_code.h"
 
@@ -22,6 +23,7 @@ void CheckBehind(const LockRank& rank, const LockRank& other) {
   if (rank.number >= other.number) return;
   std::fprintf(stderr, "Lock order: %s (%u) is taken after %s (%u)\n", rank.name, rank.number,
                other.name, other.number);
+  std::abort();
 }
 
 }  // namespace
