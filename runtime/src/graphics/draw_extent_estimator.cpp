@@ -195,7 +195,7 @@ PixelRect DrawExtentEstimator::FindCoveredRect(const Shader& vertex_shader) {
       regs, {.x_limit = xenos::kMaxCoordinate, .y_limit = xenos::kMaxCoordinate});
   const std::array starts = {viewport.left, viewport.top};
   const std::array sizes = {viewport.width, viewport.height};
-  std::array<Corner, 4> corners;
+  std::array<Corner, 4> corners{};
   std::array<float, 4> depths;
   size_t count = 0;
   const bool is_known = ForEachVertex(vertex_shader, [&](const PositionExportSink& exports) {
