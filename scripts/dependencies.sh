@@ -13,12 +13,17 @@ install_packages() {
   done
   [ ${#missing[@]} -gt 0 ] || return 0
   say "installing ${missing[*]}"
+  local by_hand="run this as root, then start again: apt-get install ${missing[*]}"
   if [ "$as_root" ] && ! command -v sudo >/dev/null; then
-    say "there is no sudo: run this as root, then start again: apt-get install ${missing[*]}"
+    say "there is no sudo: $by_hand"
     return 1
   fi
-  # A foreign source that fails is no reason to stop, nor is the system's own updater at work.
-  $as_root apt-get update -qq || say "some package lists are old; going on with them"
+  # A foreign source that fails is no reason to stop, nor is the system's own updater at work. apt-get
+  # ends with 100 then; sudo's own refusal is 1.
+  $as_root apt-get update -qq || {
+    [ $? != 1 ] || { say "sudo refuses: $by_hand"; return 1; }
+    say "some package lists are old; going on with them"
+  }
   # `env`, because sudo passes no variables on.
   $as_root env DEBIAN_FRONTEND=noninteractive apt-get install -y -qq --no-install-recommends \
     -o DPkg::Lock::Timeout=600 "${missing[@]}" >/dev/null
