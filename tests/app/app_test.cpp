@@ -415,6 +415,7 @@ TEST_F(App, SaysWhyItDoesNotStart) {
     EXPECT_EQ(Run({std::string("--game_data_root=") + test.folder}), 1);
     EXPECT_THAT(Log(), HasSubstr(test.message));
   }
+  EXPECT_THAT(Log(), HasSubstr("\nThe game folder (--game_data_root) is " + here + "game"));
 
   // The last start has no option for the folder and finds it in the settings.
   std::filesystem::remove("test.toml");

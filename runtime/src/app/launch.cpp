@@ -152,7 +152,8 @@ bool ZubApp::LoadTitle(const std::string& entry_path, const std::filesystem::pat
   const X_STATUS status = runtime_->LoadXexImage(entry_path);
   if (XFailed(status)) {
     return Refuse(
-        fmt::format("Failed to load XEX ({}): {:08X}{}", entry_path, status, errors.Lines()));
+        fmt::format("Failed to load XEX ({}): {:08X}{}\nThe game folder (--game_data_root) is {}",
+                    entry_path, status, errors.Lines(), PathToUtf8(host_path.parent_path())));
   }
   OnPostLoadXex();
   return true;
