@@ -170,12 +170,15 @@ TEST_F(SharedMemoryTest, APacketsWriteLeavesWhatTheGpuHasWrittenBesideIt) {
 
 // The host allows some 65,000 separate mappings and refuses more.
 TEST_F(SharedMemoryTest, TheGpusPagesStayWhenTheHostCannotWatchThem) {
+  Upload({{kBase + kSize / 2, kPage}});
   if (!test::ExhaustHostMappings()) GTEST_SKIP() << "this host has no such limit";
   mirror.RangeWrittenByGpu(kBase + 3 * kPage, kPage);
   EXPECT_EQ(Upload({{kBase + 3 * kPage, kPage}}), Pages{});
   for (int draw = 0; draw < 2; ++draw) {
     EXPECT_EQ(Upload({{kBase + 5 * kPage, kPage}}), (Pages{{261, 1}})) << "it may have changed";
   }
+  // Opening what was watched before frees a few. The sanitizer needs them to unmap the memory.
+  guest[kBase + kSize / 2] = 1;
 }
 
 // By turns at random. Frames may end at any time.
