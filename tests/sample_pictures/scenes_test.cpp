@@ -270,16 +270,31 @@ uint32_t WhatAQueryCalledVisible() {
   return ShownColor();
 }
 
-uint32_t ASurfaceThatChangesOnceItIsBound() {
-  const Surface& display = R_DisplayTarget().surface;
+void KeepAWorkerBusy() {
   const Texture large = R_MakeTexture({2048, 2048, Format::k8888});
   Fill(large, kGreen);
-  DrawSurface(MakeSurfaceIndices(), large);  // keeps a worker busy
+  DrawSurface(MakeSurfaceIndices(), large);
+}
+
+uint32_t ASurfaceThatChangesOnceItIsBound() {
+  const Surface& display = R_DisplayTarget().surface;
+  KeepAWorkerBusy();
   Surface* const surface = Local(MakeSurface(80, 16, 1, Surface::kTileCount - 1));
   ByAddress(D3DDevice_SetRenderTarget)(R_Device(), 0, surface);
   *surface = display;
   Clear({1, 0, 0, 1});
   R_SetSurfaces(&display, nullptr);
+  return ShownColor();
+}
+
+uint32_t VerticesThatChangeOnceTheGpuIsDone() {
+  Quad* const quads = AllocateQuads();
+  quads[0] = MakeQuad(0, 1, kGreen);
+  KeepAWorkerBusy();
+  BindQuads(quads);
+  DrawQuad(0);
+  R_Device()->ring.WaitUntilIdle();
+  quads[0] = MakeQuad(0, 1, kRed);
   return ShownColor();
 }
 
@@ -340,6 +355,7 @@ constexpr std::pair<const char*, Scene*> kScenes[] = {
     {"a floor", AFloor},
     {"what a query called visible", WhatAQueryCalledVisible},
     {"a surface that changes once it is bound", ASurfaceThatChangesOnceItIsBound},
+    {"vertices that change once the GPU is done", VerticesThatChangeOnceTheGpuIsDone},
     {"texels that the GPU has moved", TexelsThatTheGpuHasMoved}};
 uint32_t shown_colors[std::size(kScenes)];
 bool driver_is_anisotropic;  // otherwise it blurs every floor

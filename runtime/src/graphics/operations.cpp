@@ -9,6 +9,7 @@
 #include "zub/graphics/graphics_system.h"
 #include "zub/graphics/pipeline/shader/shader.h"
 #include "zub/memory/memory.h"
+#include "zub/title/renderer.h"
 
 namespace zub::graphics {
 namespace {
@@ -84,6 +85,7 @@ bool CommandProcessor::ExecutePacketType3_INDIRECT_BUFFER(pm4::Payload payload) 
 bool CommandProcessor::ExecutePacketType3_INTERRUPT(pm4::Payload payload) {
   const uint32_t processors = payload[0];
   SettleReadbacks();
+  title::await_native_draws();
   for (uint32_t cpu = 0; cpu < kGuestProcessorCount; ++cpu) {
     if (processors >> cpu & 1) graphics_system_.RaiseGuestInterrupt(InterruptSource::kCommand, cpu);
   }

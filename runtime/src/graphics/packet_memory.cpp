@@ -9,6 +9,7 @@
 #include "zub/core/log.h"
 #include "zub/graphics/command_processor.h"
 #include "zub/memory/memory.h"
+#include "zub/title/renderer.h"
 
 namespace zub::graphics {
 
@@ -34,6 +35,7 @@ uint32_t CommandProcessor::ReadWord(pm4::MemoryAddress address) {
 
 bool CommandProcessor::WriteMemory(uint32_t address, const void* data, uint32_t size) {
   SettleReadbacks();
+  title::await_native_draws();
   if (!WritePhysical(address, data, size)) return false;
   trace_writer_.WriteMemoryWrite(address & xenos::kPhysicalAddressMask, size, data);
   return true;

@@ -29,13 +29,16 @@ class DrawWorker {
 
  private:
   void WorkerMain();
+  static void WaitForPublished();
+
+  // There is one worker at a time, and packets may still wait for it when it ends.
+  static inline platform::RankedMutex<std::mutex> mutex_{2, "its worker's"};
+  static inline std::condition_variable work_done_;
+  static inline size_t published_ = 0;
+  static inline size_t executed_ = 0;
 
   const std::function<void(size_t)> execute_;
-  platform::RankedMutex<std::mutex> mutex_{2, "its worker's"};
   std::condition_variable work_available_;
-  std::condition_variable work_done_;
-  size_t published_ = 0;
-  size_t executed_ = 0;
   bool running_ = true;
   uint64_t idle_ns_ = 0;
   std::jthread thread_;
