@@ -114,7 +114,9 @@ class TestAudio final : public system::IAudioSystem {
     return X_STATUS_SUCCESS;
   }
   void Shutdown() override { (*record)("audio: shutdown"); }
-  X_STATUS RegisterClient(uint32_t, uint32_t, uint32_t*) override { return X_STATUS_UNSUCCESSFUL; }
+  X_STATUS RegisterClient(uint32_t, uint32_t, const std::function<void(uint32_t)>&) override {
+    return X_STATUS_UNSUCCESSFUL;
+  }
   void UnregisterClient(uint32_t) override {}
   void SubmitFrame(uint32_t, uint32_t) override {}
   system::IXmaDecoder* xma_decoder() override { return nullptr; }

@@ -51,6 +51,7 @@ class Output : public testing::Test {
 
   void Render(uint32_t argument) {
     EXPECT_EQ(*console->kernel.At<be_u32>(argument), 77u);
+    EXPECT_NE(*driver, 0u);
     for (size_t channel = 0; channel < AudioFrame::kChannels; ++channel) {
       for (size_t i = 0; i < AudioFrame::kSamples; ++i) {
         frame->samples[channel][i] = SampleOf(rendered, channel, i);
@@ -164,10 +165,14 @@ TEST(Devices, OpenAndCloseWithoutTheGlobalLock) {
       return X_STATUS_SUCCESS;
     }
   };
-  test::GuestKernel kernel;
+  test::BareRuntime runtime;
+  test::GuestKernel kernel(&runtime);
   System system(&kernel.dispatcher);
-  EXPECT_EQ(system.RegisterClient(1, 2, nullptr), X_STATUS_SUCCESS);
-  system.UnregisterClient(0);
+  runtime.audio = &system;
+  const auto words = kernel.New<std::array<be_u32, 2>>();
+  *words = {1, 1};
+  EXPECT_EQ(kernel.CallHere("XAudioRegisterRenderDriverClient", words, words), 0u);
+  kernel.CallHere("XAudioUnregisterRenderDriverClient", (*words)[0]);
 }
 
 TEST_F(Output, ClientsArePausedSavedAndRestored) {

@@ -52,7 +52,7 @@ void AudioSystem::Shutdown() {
 system::IXmaDecoder* AudioSystem::xma_decoder() { return xma_decoder_.get(); }
 
 X_STATUS AudioSystem::RegisterClient(uint32_t callback, uint32_t callback_arg,
-                                     uint32_t* out_index) {
+                                     const std::function<void(uint32_t index)>& announce) {
   ZUB_DEBUG(Apu, "AudioSystem::RegisterClient: callback={:08X} callback_arg={:08X}", callback,
             callback_arg);
   memory::Memory& memory = *function_dispatcher_->memory();
@@ -65,14 +65,10 @@ X_STATUS AudioSystem::RegisterClient(uint32_t callback, uint32_t callback_arg,
   if (index < kMaxClients) {
     ZUB_DEBUG(Apu, "AudioSystem::RegisterClient: using client index={} queued_frames={}", index,
               queued_frames_);
-    status = StartClient(index, {callback, callback_arg, wrapped_arg});
+    status = StartClient(index, {callback, callback_arg, wrapped_arg}, announce);
   }
-  if (XFailed(status)) {
-    memory.FreeKernelMemory(wrapped_arg);
-    return status;
-  }
-  if (out_index) *out_index = index;
-  return X_STATUS_SUCCESS;
+  if (XFailed(status)) memory.FreeKernelMemory(wrapped_arg);
+  return status;
 }
 
 void AudioSystem::UnregisterClient(uint32_t index) {
@@ -87,13 +83,15 @@ uint32_t AudioSystem::TakeFreeSlot() {
   return index;
 }
 
-X_STATUS AudioSystem::StartClient(uint32_t index, AudioClient client) {
+X_STATUS AudioSystem::StartClient(uint32_t index, AudioClient client,
+                                  const std::function<void(uint32_t index)>& announce) {
   thread::Semaphore* const semaphore = client_semaphores_[index].get();
   const X_STATUS status = CreateDriver(semaphore, &client.driver);
   const GlobalLock lock = AcquireGlobalMutex();
   client.is_taken = clients_[index].is_taken = XSucceeded(status);
   if (XFailed(status)) return status;
   clients_[index] = std::move(client);
+  if (announce) announce(index);
   semaphore->Release(queued_frames_, nullptr);
   return X_STATUS_SUCCESS;
 }

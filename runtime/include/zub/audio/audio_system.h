@@ -29,7 +29,8 @@ class AudioSystem : public system::IAudioSystem {
   X_STATUS Setup(system::KernelState* kernel_state) override;
   void Shutdown() override;
 
-  X_STATUS RegisterClient(uint32_t callback, uint32_t callback_arg, uint32_t* out_index) override;
+  X_STATUS RegisterClient(uint32_t callback, uint32_t callback_arg,
+                          const std::function<void(uint32_t index)>& announce) override;
   void UnregisterClient(uint32_t index) override;
   void SubmitFrame(uint32_t index, uint32_t samples) override;
   system::IXmaDecoder* xma_decoder() override;
@@ -65,7 +66,8 @@ class AudioSystem : public system::IAudioSystem {
   // kMaxClients when there is none.
   uint32_t TakeFreeSlot();
   // In a slot that is taken. A failure gives it back.
-  X_STATUS StartClient(uint32_t index, AudioClient client);
+  X_STATUS StartClient(uint32_t index, AudioClient client,
+                       const std::function<void(uint32_t index)>& announce = {});
   // Answers where its argument was; 0 when there is no client.
   uint32_t StopClient(uint32_t index);
   void WorkerThreadMain();

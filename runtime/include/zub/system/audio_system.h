@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 
 #include "zub/core/status.h"
 
@@ -36,10 +37,10 @@ class IAudioSystem {
   virtual X_STATUS Setup(KernelState* kernel_state) = 0;
   virtual void Shutdown() = 0;
 
-  // A client is a guest function that submits a frame whenever it is called. Indices that name no
-  // client change nothing.
+  // A client is a guest function that submits a frame whenever it is called. Before the first call,
+  // `announce` gets its index, under GlobalMutex. Indices that name no client change nothing.
   virtual X_STATUS RegisterClient(uint32_t callback, uint32_t callback_arg,
-                                  uint32_t* out_index) = 0;
+                                  const std::function<void(uint32_t index)>& announce) = 0;
   virtual void UnregisterClient(uint32_t index) = 0;
   virtual void SubmitFrame(uint32_t index, uint32_t samples) = 0;
 

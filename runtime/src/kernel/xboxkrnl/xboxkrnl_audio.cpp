@@ -48,12 +48,8 @@ X_STATUS XAudioRegisterRenderDriverClient_entry(MappedPtr<RenderCallback> callba
   if (!callback || !callback->function || !driver) return kInvalidArgument;
   system::IAudioSystem* const audio = AudioSystem();
   if (!audio) return X_STATUS_UNSUCCESSFUL;
-  // The client's first call waits for the lock, and then finds its handle.
-  const GlobalLock lock = AcquireGlobalMutex();
-  uint32_t index;
-  const X_STATUS status = audio->RegisterClient(callback->function, callback->argument, &index);
-  if (XSucceeded(status)) *driver = kDriverTag | index;
-  return status;
+  return audio->RegisterClient(callback->function, callback->argument,
+                               [&](uint32_t index) { *driver = kDriverTag | index; });
 }
 ZUB_EXPORT(XAudioRegisterRenderDriverClient);
 
