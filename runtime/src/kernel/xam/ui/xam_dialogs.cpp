@@ -10,9 +10,6 @@
 namespace zub::kernel::xam {
 namespace {
 
-// A dialog is as wide as its contents, so they cannot take their width from it.
-constexpr float kWidth = 400;
-
 std::vector<const XamDialog*> turns;
 std::atomic<bool> has_open_dialog = false;
 
@@ -43,9 +40,19 @@ std::string_view CutText(std::string_view text, size_t size) {
   return text.substr(0, size);
 }
 
+// What the window has room for.
+float LargestWidth() {
+  const ImGuiStyle& style = ImGui::GetStyle();
+  return ImGui::GetIO().DisplaySize.x -
+         2 * (style.DisplaySafeAreaPadding.x + style.WindowPadding.x);
+}
+
+// A dialog is as wide as its contents, so they cannot take their width from it.
+float Width() { return std::min(400.0f, LargestWidth()); }
+
 void DrawText(const std::string& text) {
   if (text.empty()) return;
-  ImGui::PushTextWrapPos(ImGui::GetCursorPosX() + kWidth);
+  ImGui::PushTextWrapPos(ImGui::GetCursorPosX() + Width());
   ImGui::TextUnformatted(text.c_str());
   ImGui::PopTextWrapPos();
 }
@@ -127,7 +134,7 @@ KeyboardInputDialog::KeyboardInputDialog(ui::ImGuiDrawer* drawer, const Request&
 bool KeyboardInputDialog::DrawContents(bool is_first_frame) {
   DrawText(description_);
   if (is_first_frame) ImGui::SetKeyboardFocusHere();
-  ImGui::SetNextItemWidth(kWidth);
+  ImGui::SetNextItemWidth(Width());
   bool is_accepted = ImGui::InputText("##body", edit_buffer_.data(), edit_buffer_.size(),
                                       ImGuiInputTextFlags_EnterReturnsTrue);
   is_accepted |= ImGui::Button("OK");
