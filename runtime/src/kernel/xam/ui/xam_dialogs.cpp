@@ -106,7 +106,12 @@ bool MessageBoxDialog::DrawContents(bool is_first_frame) {
   }
   bool is_pressed = false;
   for (uint32_t i = 0; i < buttons_.size(); ++i) {
-    if (ImGui::Button(Label(buttons_[i], i).c_str())) {
+    const std::string label = Label(buttons_[i], i);
+    const float end = ImGui::GetCursorPosX() - ImGui::GetCursorStartPos().x +
+                      ImGui::CalcTextSize(label.c_str(), nullptr, true).x +
+                      2 * ImGui::GetStyle().FramePadding.x;
+    if (i && end > LargestWidth()) ImGui::NewLine();
+    if (ImGui::Button(label.c_str())) {
       chosen_button_ = i;
       is_pressed = true;
     }
