@@ -180,6 +180,22 @@ TEST_P(PathTest, EachDrawHasItsOwnConstantsTexturesAndSamplers) {
   EXPECT_EQ(ResolveAndSketch(8, 1), "RGBWRBYY");
 }
 
+// It takes the place of one that was white.
+TEST_F(BackendTest, ATextureOutsideMemoryIsBlack) {
+  GuestTexture texture{.width = 1024, .height = 1024};
+  Start().Write(texture.base, std::vector<uint32_t>(1024 * 1024, 0xFFFFFF));
+  scene().SetShader(xenos::ShaderType::kPixel,
+                    "exec\n tfetch2D r0, r0.xy, tf1\n alloc colors\n exece\n max oC0, r0, r0");
+  for (const char* color : {"W", "."}) {
+    scene().SetTexture(1, texture.Fetch());
+    scene().Fill(0, 0, 1, 1);
+    EXPECT_EQ(ResolveAndSketch(1, 1), color);
+    scene().system.ClearCaches();
+    scene().Swap();
+    texture.base = 0x1FFFF000;
+  }
+}
+
 TEST_F(BackendTest, VerticesRewrittenInPlaceAreReadInTheNextFrame) {
   Start().Fill(0, 0, 1, 1);
   scene().Swap();

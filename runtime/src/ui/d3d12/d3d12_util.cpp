@@ -97,7 +97,8 @@ ComPtr<ID3D12Heap> CreateTileHeap(const D3D12Provider& provider, uint64_t size) 
   const D3D12_HEAP_DESC desc{
       .SizeInBytes = size,
       .Properties = {.Type = D3D12_HEAP_TYPE_DEFAULT},
-      .Flags = provider.GetNonZeroedHeapFlag() | D3D12_HEAP_FLAG_ALLOW_ONLY_BUFFERS,
+      // Textures also show tiles that nothing has written.
+      .Flags = D3D12_HEAP_FLAG_ALLOW_ONLY_BUFFERS,
   };
   ComPtr<ID3D12Heap> heap;
   provider.GetDevice()->CreateHeap(&desc, IID_PPV_ARGS(heap.ReleaseAndGetAddressOf()));

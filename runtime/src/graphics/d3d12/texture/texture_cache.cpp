@@ -192,7 +192,9 @@ std::unique_ptr<D3D12Texture> D3D12TextureCache::CreateTexture(const TextureKey&
   desc.DepthOrArraySize = static_cast<UINT16>(key.depth_or_layers());
   desc.MipLevels = static_cast<UINT16>(key.mip_max_level + 1);
   ID3D12Device* device = provider_.GetDevice();
-  auto resource = util::CreateGpuResource(provider_, desc, D3D12Texture::kFirstState);
+  // It begins with zeros: draws also show one that is never loaded, as it reaches outside memory.
+  auto resource = util::CreateCommittedResource(
+      device, D3D12_HEAP_TYPE_DEFAULT, D3D12_HEAP_FLAG_NONE, desc, D3D12Texture::kFirstState);
   if (!resource) return nullptr;
   return std::make_unique<D3D12Texture>(*this, key,
                                         device->GetResourceAllocationInfo(0, 1, &desc).SizeInBytes,
